@@ -39,7 +39,7 @@ export class RecordedTime {
   stretchesIn(device: RecordedTime, lateMs: number, endedAt = Infinity): RecordedStretch[] {
     const place = (moment: number) => Math.max(0, Math.round(device.at(moment + lateMs)))
     const starts = [this.startedAt, ...this.pauses.map(({ until }) => until)].filter(Number.isFinite)
-    const ends = [...this.pauses.map(({ from }) => from), endedAt]
+    const ends = [...this.pauses.map(({ from }) => Math.min(from, endedAt)), endedAt]
     return starts.map((start, index) => ({ startMs: place(start), ...(ends[index] !== Infinity && { endMs: place(ends[index]) }) }))
   }
 }

@@ -6,6 +6,7 @@ import { basename, dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { desktopLanguages } from './desktop-languages'
 import { EnginePipe } from './engine-pipe'
+import { followSoundServer, renewEngineSound } from './sound-server'
 
 const programs = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
 
@@ -27,7 +28,11 @@ export class Engine {
     readonly process: ChildProcess,
     private readonly program: string,
     private readonly options: EngineOptions,
-  ) {}
+  ) {
+    const ended = new AbortController()
+    process.once('exit', () => ended.abort())
+    void followSoundServer(ended.signal, () => void renewEngineSound(options.profileDir))
+  }
 
   /** Puts the profile in order; to be awaited before each start. */
   static async prepare({ profileDir }: EngineOptions): Promise<void> {

@@ -17,6 +17,9 @@ const kinds = {
   camera: { deviceKind: 'videoinput', request: { video: true }, name: (_: InputDevice, place: number) => `Camera ${place + 1}` },
 } as const
 
+/** The engine finds out only when it is asked that a sound server is back, and its microphones with it. */
+const LOOK_AGAIN_MS = 2000
+
 const alreadyAskedFor = new Set<Kind>()
 
 async function listInputs(kind: Kind): Promise<InputDevice[]> {
@@ -42,15 +45,20 @@ export function useInputDevices(kind: Kind, enabled: boolean): InputDevice[] | n
   useEffect(() => {
     if (!enabled || !navigator.mediaDevices) return
     let newest = 0
+    let later: ReturnType<typeof setTimeout> | undefined
     const refresh = async () => {
       const listing = ++newest
       const listed = await listInputs(kind).catch(() => [])
-      if (listing === newest) setDevices(listed)
+      if (listing !== newest) return
+      setDevices((known) => known?.length === 0 && listed.length === 0 ? known : listed)
+      clearTimeout(later)
+      if (listed.length === 0) later = setTimeout(refresh, LOOK_AGAIN_MS)
     }
     void refresh()
     navigator.mediaDevices.addEventListener('devicechange', refresh)
     return () => {
       newest = Infinity
+      clearTimeout(later)
       navigator.mediaDevices.removeEventListener('devicechange', refresh)
     }
   }, [kind, enabled])

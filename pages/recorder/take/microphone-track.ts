@@ -23,6 +23,8 @@ export interface MicrophoneChoice {
 const SOUND_ON_ITS_WAY_MS = 135
 /** The same on a busy machine. */
 const LAST_WORD_MS = 300
+/** The engine does not tell when a wireless microphone has gone, and finds out itself only when it is asked. */
+const DEVICE_CHECK_MS = 500
 /** By then the sound comes steadily, and its pieces tell where it began. */
 const NOTED_PIECES = 64
 
@@ -46,6 +48,9 @@ export class MicrophoneTrack {
   private stoppedAt = Infinity
   /** After its last piece; also when the microphone was pulled out. */
   private readonly ended: Promise<void>
+  private readonly checking: ReturnType<typeof setInterval>
+  /** When the microphone was last known to be there. */
+  private seenAt = steadyNow()
 
   private constructor(
     private readonly host: AppApi, private readonly stream: MediaStream, meta: MicrophoneSidecarMeta, onTrouble: (message: string) => void,
@@ -67,6 +72,10 @@ export class MicrophoneTrack {
         resolve()
       }
     })
+    const [track] = stream.getAudioTracks()
+    // With the sound server the track ends, but a recorder of sound alone goes on without a word.
+    track.addEventListener('ended', () => this.lose())
+    this.checking = setInterval(() => void this.check(track), DEVICE_CHECK_MS)
     this.meta = meta
     this.file = new Promise((resolve) => { this.openFile = resolve })
   }
@@ -95,7 +104,7 @@ export class MicrophoneTrack {
     try {
       this.recorder.start(recorderSliceMs)
     } catch {
-      releaseDevices(this.stream)
+      this.release()
       return false
     }
     this.time = new RecordedTime(steadyNow())
@@ -131,13 +140,13 @@ export class MicrophoneTrack {
   /** Ends the track, as soon as the last word has come, and waits until all of it is written. */
   async stop(): Promise<void> {
     if (!this.isAskedToEnd) {
-      this.stoppedAt = steadyNow()
+      this.stoppedAt = Math.min(this.stoppedAt, steadyNow())
       this.isAskedToEnd = true
       if (this.recorder.state === 'recording') await new Promise((resolve) => setTimeout(resolve, LAST_WORD_MS))
       if (this.recorder.state !== 'inactive') this.recorder.stop()
     }
     await this.ended
-    releaseDevices(this.stream)
+    this.release()
     await this.writing
   }
 
@@ -146,7 +155,7 @@ export class MicrophoneTrack {
     this.isCut = true
     this.recorder.ondataavailable = null
     if (this.recorder.state !== 'inactive') this.recorder.stop()
-    releaseDevices(this.stream)
+    this.release()
     // Without a video there never was one.
     this.openFile(null)
     await this.writing
@@ -170,6 +179,29 @@ export class MicrophoneTrack {
       ? await this.host.finishMicrophoneRecording(recordingId, videoPath, meta)
       : await this.host.storeMicrophoneSidecar(await new Blob(this.pieces, { type: mimeType }).arrayBuffer(), videoPath!, meta)
     if (!answer.success) throw new Error(answer.message ?? answer.error ?? 'Failed to save the fallback microphone audio track')
+  }
+
+  /** In the place of a microphone that was pulled out the sound server gives another source, even the system's own sound. */
+  private async check(track: MediaStreamTrack): Promise<void> {
+    const askedAt = steadyNow()
+    const { deviceId } = track.getSettings()
+    const devices = await navigator.mediaDevices.enumerateDevices()
+    if (devices.some((device) => device.kind === 'audioinput' && device.deviceId === deviceId)) {
+      this.seenAt = askedAt
+      return
+    }
+    this.stoppedAt = Math.min(this.stoppedAt, this.seenAt)
+    this.lose()
+  }
+
+  private lose(): void {
+    if (this.recorder.state !== 'inactive') this.recorder.stop()
+    this.release()
+  }
+
+  private release(): void {
+    clearInterval(this.checking)
+    releaseDevices(this.stream)
   }
 
   private async write(piece: Blob): Promise<void> {

@@ -349,6 +349,22 @@ const orders: Order[] = [
     asked: ['startCountdown', 'openPageRecording', 'start', 'stop', 'finishPageRecording', 'setCurrentVideoPath', 'switchToEditor', 'hudOverlayClose'], ends: 'idle',
     told: ['The connection to the camera was lost. The camera is no longer recorded.', 'The connection to the camera was lost. From then on the camera was not recorded.'],
   },
+  ...[
+    { how: 'with its sound server', lose: () => microphone.dispatchEvent(new Event('ended')), heardMs: 2000 },
+    { how: 'by its plug, whereupon the sound server gives another one', lose: () => { microphones = ['default', 'built-in'] }, heardMs: 0 },
+  ].map(({ how, lose, heardMs }): Order => ({
+    name: `a microphone that is lost in the middle of a take, ${how}: the take goes on, and the user learns of it`,
+    steps: [
+      ({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, lose, () => vi.advanceTimersByTimeAsync(2000), stop, settle,
+      ({ given }) => {
+        const [{ startMs, endMs }] = (given('finishMicrophoneRecording')[2] as Required<MicrophoneSidecarMeta>).stretches
+        expect(Math.abs(endMs! - startMs - heardMs)).toBeLessThan(200)
+      },
+    ],
+    answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true, startedAtMs: 0 } },
+    asked: [...begun, 'openMicrophoneRecording', 'stop', ...handedOver.slice(0, -1), 'finishMicrophoneRecording', 'hudOverlayClose'], ends: 'idle',
+    told: ['The connection to the microphone was lost. The microphone is no longer recorded.', 'The connection to the microphone was lost. From then on the microphone was not recorded.'],
+  })),
   {
     name: 'nothing chosen: the main screen is recorded',
     steps: [record, settle, ({ given }) => expect(given('startNativeScreenRecording')[0]).toMatchObject({ id: 'screen:2' })],
@@ -368,7 +384,8 @@ const unpluggedCamera = Object.assign(new EventTarget(), { readyState: 'ended', 
 const workingCamera = Object.assign(new EventTarget(), { stop: () => {} }) as typeof sharedPicture
 let camera: typeof sharedPicture
 
-const microphone = Object.assign(new EventTarget(), { stop: () => {} })
+const microphone = Object.assign(new EventTarget(), { stop: () => {}, getSettings: () => ({ deviceId: 'headset' }) }) as typeof sharedPicture
+let microphones: string[]
 
 /** The picture of the screen that the page shares; a test ends it as the user would. */
 let sharedPicture: EventTarget & Partial<MediaStreamTrack>
@@ -377,10 +394,10 @@ class TestStream {
   constructor(readonly tracks = [sharedPicture]) {}
   getTracks = () => this.tracks
   getVideoTracks = () => this.tracks
-  getAudioTracks = () => []
+  getAudioTracks = () => this.tracks.filter((track) => track === microphone)
 }
 
-/** Gives a piece every slice, as the engine's does, and the last one a moment after its end. Ends with its picture. */
+/** Gives a piece every slice, as the engine's does, and the last one a moment after its end. Ends with its picture, but not with sound alone. */
 class TestMediaRecorder extends EventTarget {
   static isTypeSupported = () => true
   static last: TestMediaRecorder
@@ -395,7 +412,7 @@ class TestMediaRecorder extends EventTarget {
   constructor(private readonly stream: TestStream) {
     super()
     TestMediaRecorder.last = this
-    stream.getTracks()[0].addEventListener('ended', () => this.stop())
+    if (stream.getAudioTracks().length === 0) stream.getTracks()[0].addEventListener('ended', () => this.stop())
   }
   start(sliceMs: number) {
     if (this.stream.getTracks()[0].readyState === 'ended') throw new Error('The tracks are not live')
@@ -419,11 +436,13 @@ describe('the recorder', () => {
   beforeEach(() => {
     vi.useFakeTimers()
     camera = unpluggedCamera
+    microphones = ['default', 'headset', 'built-in']
     TestMediaRecorder.gives = 'picture'
     sharedPicture = Object.assign(new EventTarget(), { stop: () => {}, applyConstraints: async () => {}, getSettings: () => ({}) })
     vi.stubGlobal('navigator', {
       mediaDevices: {
         getDisplayMedia: async () => new TestStream(),
+        enumerateDevices: async () => microphones.map((deviceId) => ({ kind: 'audioinput', deviceId })),
         getUserMedia: async ({ video }: MediaStreamConstraints) => new TestStream([video ? camera : microphone]),
       },
     })
