@@ -108,7 +108,7 @@ class FilmView {
     const ratio = width / this.shadowSize
     if (!(ratio < STRETCHED_SHADOW && ratio > 1 / STRETCHED_SHADOW)) {
       this.shadowSize = width
-      this.shadow.paint(shadow.alpha > 0 ? { outline: { x: 0, y: 0, width, height, radius }, shadows: [shadow], isHollow: this.film.isSeeThrough } : null)
+      this.shadow.paint(shadow.alpha > 0 && !this.film.isSeeThrough ? { outline: { x: 0, y: 0, width, height, radius }, shadows: [shadow] } : null)
     }
     this.shadowBox.position.set(x, y)
     this.shadowBox.scale.set(width / this.shadowSize)

@@ -6,8 +6,6 @@ import type { ShadowLayer } from '../../model/shadow'
 export interface CastShadow {
   outline: RoundedRect
   shadows: readonly ShadowLayer[]
-  /** What can be seen through has its shadow only around it, as a page's "box-shadow" has. */
-  isHollow?: boolean
 }
 
 /** While a bubble only follows the zoom, its shadow is stretched along, by as much as this, instead of drawn anew. */
@@ -24,7 +22,7 @@ let lastCorners: ShadowCorners | null = null
  * Draws a shadow by itself, for painters that then only move and stretch it. Its corners are all that has to be blurred:
  * between them it is the same all along. They are kept, so that a dragged slider costs no canvas for each width.
  */
-export function drawShadow({ outline, shadows, isHollow = false }: CastShadow): { image: ImageData; place: Rect } {
+export function drawShadow({ outline, shadows }: CastShadow): { image: ImageData; place: Rect } {
   // Soft as it is, a large shadow needs no more detail than this.
   const detail = outline.width > 1920 ? 0.5 : 1
   const room = Math.ceil(detail * Math.max(...shadows.map(({ blur, offsetY }) => 2 * blur + offsetY)))
@@ -32,23 +30,18 @@ export function drawShadow({ outline, shadows, isHollow = false }: CastShadow): 
   // How far a corner is felt along the edges, and a line between two of them.
   const corner = Math.ceil(detail * (outline.radius + Math.max(...shadows.map(({ blur, offsetY }) => 3 * blur + offsetY)))) + 1
   const box = { width: Math.min(size.width, 2 * corner + 1), height: Math.min(size.height, 2 * corner + 1), radius: outline.radius * detail }
-  const key = JSON.stringify([box, shadows, detail, isHollow])
-  if (lastCorners?.key !== key) lastCorners = { key, image: drawCorners(box, shadows, detail, room, isHollow) }
+  const key = JSON.stringify([box, shadows, detail])
+  if (lastCorners?.key !== key) lastCorners = { key, image: drawCorners(box, shadows, detail, room) }
 
   const image = stretched(lastCorners.image, size.width + 2 * room, size.height + 2 * room)
   const [across, down] = [outline.width / size.width, outline.height / size.height]
   return { image, place: { x: outline.x - room * across, y: outline.y - room * down, width: image.width * across, height: image.height * down } }
 }
 
-function drawCorners(box: Size & { radius: number }, shadows: readonly ShadowLayer[], detail: number, room: number, isHollow: boolean): ImageData {
+function drawCorners(box: Size & { radius: number }, shadows: readonly ShadowLayer[], detail: number, room: number): ImageData {
   const [width, height] = [box.width + 2 * room, box.height + 2 * room]
   const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!
   for (const { offsetY, blur, alpha } of shadows) paintShadow(context, { ...box, x: room, y: room }, { offsetY: offsetY * detail, blur: blur * detail, alpha })
-  if (isHollow) {
-    context.globalCompositeOperation = 'destination-out'
-    traceRoundedRectOnCanvas(context, { ...box, x: room, y: room })
-    context.fill()
-  }
   return context.getImageData(0, 0, width, height)
 }
 

@@ -6,19 +6,30 @@ import { FilmBubble } from './film-bubble'
 
 afterEach(() => document.body.replaceChildren())
 
-test('a webcam that began later than the screen waits for its first moment, or it would stay ahead of the words', async () => {
+const webcam = { ...defaultWebcamSettings, enabled: true }
+
+async function openBubble(file: string): Promise<FilmBubble> {
   const root = document.createElement('div')
-  root.innerHTML = '<div><video src="/.cache/media/numbered-6s.mp4" muted preload="auto"></video></div>'
+  root.innerHTML = `<div><video src="/.cache/media/${file}" muted preload="auto"></video></div>`
   document.body.append(root)
   const bubble = new FilmBubble('webcam', root)
-  const { size } = await eventually(() => {
-    expect(bubble.size).not.toBeNull()
-    return bubble
-  })
-  const webcam = { ...defaultWebcamSettings, enabled: true, timeOffsetMs: 300 }
+  await eventually(() => expect(bubble.video!.readyState).toBeGreaterThanOrEqual(HTMLMediaElement.HAVE_CURRENT_DATA))
+  return bubble
+}
+
+const layerAt = (bubble: FilmBubble, timeMs: number, settings = webcam) => webcamLayer(settings, bubble.size, { width: 960, height: 540 }, 0.5, 1, timeMs)
+
+test('a webcam that began later than the screen waits for its first moment, or it would stay ahead of the words', async () => {
+  const bubble = await openBubble('numbered-6s.mp4')
   const playsAt = (timeMs: number) => {
-    bubble.paint(webcamLayer(webcam, size, { width: 960, height: 540 }, 0.5, 1, timeMs), timeMs, 1, true)
+    bubble.paint(layerAt(bubble, timeMs, { ...webcam, timeOffsetMs: 300 }), timeMs, 1, true)
     return !bubble.video!.paused
   }
   expect([0, 150, 300, 333].map(playsAt)).toEqual([false, false, false, true])
+})
+
+test.each([['numbered-6s.mp4', true], ['cut-out-1s.webm', false]])('the webcam film %s casts the shadow of a box: %s', async (file, casts) => {
+  const bubble = await openBubble(file)
+  bubble.paint(layerAt(bubble, 0), 0, 1, false)
+  expect(/rgba\(0, 0, 0, 0\)/.test(getComputedStyle(bubble.root).boxShadow)).toBe(!casts)
 })

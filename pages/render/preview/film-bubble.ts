@@ -11,6 +11,8 @@ export class FilmBubble {
   private readonly clip: HTMLElement
   private readonly companion: CompanionMedia | null
   private drawn = ''
+  /** Null until the film has a picture. */
+  private isSeeThrough: boolean | null = null
 
   /** @param root casts the shadow, holds the element that cuts the corners, and in it the video, over its picture if it has one */
   constructor(id: FilmId, readonly root: HTMLElement) {
@@ -45,7 +47,9 @@ export class FilmBubble {
     if (this.image) this.image.hidden = Boolean(this.video?.videoWidth)
 
     const { outline, picture, shadow, mirror } = layer
-    const look = JSON.stringify([outline, picture, shadow, mirror])
+    this.isSeeThrough ??= this.video && this.video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA ? letsThrough(this.video) : null
+    const shadowAlpha = this.isSeeThrough ? 0 : shadow.alpha
+    const look = JSON.stringify([outline, picture, shadow, mirror, shadowAlpha])
     if (look === this.drawn) return
     this.drawn = look
     const { x, y, width, height, radius } = outline
@@ -55,7 +59,7 @@ export class FilmBubble {
       width: `${width}px`,
       height: `${height}px`,
       borderRadius: `${Math.min(radius, width / 2)}px`,
-      boxShadow: `0 ${shadow.offsetY}px ${2 * shadow.blur}px rgb(0 0 0 / ${shadow.alpha})`,
+      boxShadow: `0 ${shadow.offsetY}px ${2 * shadow.blur}px rgb(0 0 0 / ${shadowAlpha})`,
     })
     this.clip.style.clipPath = `path('${roundedRectPathData({ x: 0, y: 0, width, height, radius })}')`
     this.clip.style.transform = mirror ? 'scaleX(-1)' : ''
@@ -63,4 +67,12 @@ export class FilmBubble {
       if (element) Object.assign(element.style, { width: `${picture.width}px`, height: `${picture.height}px`, left: `${picture.x - x}px`, top: `${picture.y - y}px` })
     }
   }
+}
+
+/** A person who was cut out has nothing behind them, and casts no box's shadow. */
+function letsThrough(video: HTMLVideoElement): boolean {
+  const side = 16
+  const context = new OffscreenCanvas(side, side).getContext('2d')!
+  context.drawImage(video, 0, 0, side, side)
+  return context.getImageData(0, 0, side, side).data.some((value, at) => at % 4 === 3 && value < 250)
 }

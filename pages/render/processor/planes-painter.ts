@@ -281,8 +281,9 @@ export class PlanesPainter {
 
   private paintBubble(layer: FilmLayer, film: PlanePicture): void {
     const { outline, shadow, mirror } = layer
-    if (shadow.alpha > 0) {
-      const kept = this.shadowFor(layer.id, { outline: { ...outline, x: 0, y: 0 }, shadows: [shadow], isHollow: film.alpha !== null }, STRETCHED_SHADOW)
+    // Around a person with nothing behind them there is no box to cast one.
+    if (shadow.alpha > 0 && !film.alpha) {
+      const kept = this.shadowFor(layer.id, { outline: { ...outline, x: 0, y: 0 }, shadows: [shadow] }, STRETCHED_SHADOW)
       const ratio = outline.width / kept.width
       const { x, y, width, height } = kept.place
       const box = { x: outline.x + x * ratio, y: outline.y + y * ratio, width: width * ratio, height: height * ratio }
@@ -306,7 +307,7 @@ export class PlanesPainter {
 
   /** @param stretch how much wider or narrower a shadow may become before it is drawn anew */
   private shadowFor(id: string, cast: CastShadow, stretch = 1): KeptShadow {
-    const key = stretch === 1 ? JSON.stringify(cast) : String(cast.isHollow)
+    const key = stretch === 1 ? JSON.stringify(cast) : ''
     const { width } = cast.outline
     const kept = this.shadows.get(id)
     if (kept?.key === key && width / kept.width <= stretch && kept.width / width <= stretch) return kept
