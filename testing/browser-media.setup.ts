@@ -1,4 +1,4 @@
-import { asHighEfficiency, makeColourVideo, makeCopiedVideo, makeCutOutVideo, makeDamagedVideo, makeNumberedVideo, makeTurnedVideo } from './numbered-video'
+import { asHighEfficiency, makeColourVideo, makeCopiedVideo, makeCutOutVideo, makeDamagedVideo, makeNumberedVideo, makeTurnedVideo, withEdits } from './numbered-video'
 
 const h264 = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '16', '-bf', '0', '-g', '30', '-pix_fmt', 'yuv420p', '-c:a', 'aac']
 
@@ -43,6 +43,9 @@ export default async function setup(): Promise<void> {
     makeNumberedVideo('two-soundtracks.mkv', {
       seconds: 1, encoding: [...h264, '-map', '0:v', '-map', '1:a', '-map', '1:a', '-filter:a:1', 'volume=0', '-disposition:a:0', '0', '-disposition:a:1', 'default'],
     }),
+    // What was cut away is still in these.
+    makeDamagedVideo('second-2-cut-out.mp4', h264, (file) => withEdits(file, [[0, 2], [3, 6]])),
+    makeDamagedVideo('ends-at-4s.mp4', h264, (file) => withEdits(file, [[0, 4]])),
     // Of the three beeps, the second one is missing with all that lay around it.
     ...['aac', 'libmp3lame', 'libopus', 'libvorbis', 'flac'].map((codec) => makeCopiedVideo(
       `gap-in-${codec}.mkv`, (source) => ['-i', source, '-bsf:a', 'noise=drop=gte(pts*tb\\,0.5)*lt(pts*tb\\,1.7)'], [...h264, '-c:a', codec],

@@ -63,6 +63,33 @@ export const makeDamagedVideo = (name: string, encoding: string[], damage: (file
     await writeFile(unfinished, damage(await readFile(source)))
   })
 
+/** An MP4 of FFmpeg's as programs leave it that cut without encoding: all is there, and a list says which seconds play. */
+export function withEdits(file: Buffer, edits: [fromSec: number, toSec: number][]): Buffer {
+  const playsMs = edits.reduce((sum, [from, to]) => sum + (to - from) * 1000, 0)
+  const changed = (bytes: Buffer, unitsPerSec: number): Buffer => {
+    const boxes: Buffer[] = []
+    for (let at = 0; at < bytes.length;) {
+      const size = bytes.readUInt32BE(at)
+      const kind = bytes.toString('latin1', at + 4, at + 8)
+      let body: Buffer = Buffer.from(bytes.subarray(at + 8, at + size))
+      at += size
+      if (kind === 'trak') body = changed(body, body.readUInt32BE(body.indexOf('mdhd') + 16))
+      if (kind === 'moov' || kind === 'edts') body = changed(body, unitsPerSec)
+      if (kind === 'mvhd' || kind === 'tkhd') body.writeUInt32BE(playsMs, kind === 'mvhd' ? 16 : 20)
+      if (kind === 'elst') {
+        const leadIn = body.readInt32BE(12)
+        body = Buffer.from(Uint32Array.of(0, edits.length, ...edits.flatMap(([from, to]) => [(to - from) * 1000, from * unitsPerSec + leadIn, 0x10000])).buffer).swap32()
+      }
+      const head = Buffer.from([0, 0, 0, 0, ...Buffer.from(kind)])
+      head.writeUInt32BE(body.length + 8)
+      boxes.push(head, body)
+    }
+    return Buffer.concat(boxes)
+  }
+  const index = file.lastIndexOf('moov') - 4
+  return Buffer.concat([file.subarray(0, index), changed(file.subarray(index), 0)])
+}
+
 /**
  * AAC as HE-AAC: each frame says that its upper half of the tones is described apart, and decoders double the rate that the
  * header names. The description is empty here, as at the beginning of a stream.

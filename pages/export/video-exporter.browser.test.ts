@@ -128,6 +128,18 @@ test('sound that was trimmed off a file stays out of the film, and the rest keep
   expect(beeps, `beeps at ${beeps}`).toEqual([expect.closeTo(0.5, 1)])
 })
 
+test.each([
+  { file: 'second-2-cut-out.mp4', frames: [...Array(60).keys(), ...Array.from({ length: 90 }, (_, index) => 90 + index)], beeps: [0, 1, 2, 3, 4] },
+  { file: 'ends-at-4s.mp4', frames: [...Array(120).keys()], beeps: [0, 1, 2, 3] },
+])('what another program has cut away without encoding stays out of the film: $file', async ({ file, frames, beeps }) => {
+  const videoUrl = madeMedia(file)
+  for (const [, createPictures] of ways) {
+    const result = await new VideoExporter(config({ videoUrl, createPictures, createAudio: () => new RecordingSound({ videoUrl }), backendPreference: 'webcodecs' })).export()
+    expect(await numbersIn(result.blob!)).toEqual(frames)
+    expect(await beepsIn(result.blob!, beeps.length)).toEqual(beeps.map((at) => expect.closeTo(at, 1)))
+  }
+})
+
 test('sound with a gap is copied in step with its pictures, also for players that only count its samples', async () => {
   const videoUrl = madeMedia('gap-in-aac.mkv')
   const result = await new VideoExporter(config({ videoUrl, createAudio: () => new RecordingSound({ videoUrl }), backendPreference: 'webcodecs' })).export()

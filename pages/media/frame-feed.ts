@@ -1,6 +1,7 @@
 // A video decoded once from front to back, a bounded number of frames ahead of whoever takes them.
 
 import { EncodedPacketSink, type EncodedPacket, type InputVideoTrack } from 'mediabunny'
+import { editsOf, inFile, playedAt, type Edit } from './edit-list'
 import { openFrameDecoder, type FrameDecoder } from './frame-decoder'
 import { minutesAndSeconds } from '../model/wording'
 import { keyPacketBetween } from './media-input'
@@ -70,12 +71,19 @@ async function adviceForDamage(track: InputVideoTrack, atSec: number): Promise<s
   return `Cut away ${minutesAndSeconds(startSec)} to ${minutesAndSeconds(endSec)} to export the rest.`
 }
 
+/** Pictures that were cut away are decoded for those that are made from them. They get times behind this one. */
+const CUT_AWAY_SEC = 1e9
+
 const isAv1 = (codec: string) => /av01|av1/i.test(codec)
+
+const asPlayed = (packet: EncodedPacket, edits: readonly Edit[]) =>
+  packet.clone({ timestamp: playedAt(edits, packet.timestamp, packet.duration) ?? CUT_AWAY_SEC + packet.timestamp })
 
 export class FrameFeed {
   private readonly track: InputVideoTrack
   private readonly limits: FeedLimits
   private readonly spans: readonly WantedSpan[]
+  private readonly edits: readonly Edit[] | undefined
   private readonly waiting: VideoFrame[] = []
   private decoder: FrameDecoder | null = null
   private error: Error | null = null
@@ -91,7 +99,8 @@ export class FrameFeed {
   /** `spans` in order, one at least. `colorSpace` stands in for what the file says of its colours. */
   constructor(track: InputVideoTrack, limits: FeedLimits, spans: readonly WantedSpan[] = everything, private readonly colorSpace?: VideoColorSpaceInit) {
     this.track = track
-    this.spans = spans
+    this.edits = editsOf(track)
+    this.spans = this.edits ? inFile(this.edits, spans) : spans
     this.limits = limits
   }
 
@@ -111,7 +120,7 @@ export class FrameFeed {
     if (this.stopped) return
     this.decoder = openFrameDecoder({
       output: (frame) => {
-        if (this.stopped) frame.close()
+        if (this.stopped || frame.timestamp >= CUT_AWAY_SEC * 1e6) frame.close()
         else this.waiting.push(frame)
         this.decoding = this.decoding.filter((time) => time > frame.timestamp)
         this.notify()
@@ -129,10 +138,11 @@ export class FrameFeed {
 
   private async feed(decoder: FrameDecoder): Promise<void> {
     try {
-      for await (const packet of wantedPackets(this.track, this.spans)) {
+      for await (const stored of wantedPackets(this.track, this.spans)) {
+        const packet = this.edits ? asPlayed(stored, this.edits) : stored
         while (!this.stopped && !this.error && this.isFull(decoder)) await this.change()
         if (this.stopped || this.error) break
-        this.readSec = Math.max(this.readSec, packet.timestamp)
+        if (packet.timestamp < CUT_AWAY_SEC) this.readSec = Math.max(this.readSec, packet.timestamp)
         this.decoding.push(packet.microsecondTimestamp)
         decoder.decode(packet.toEncodedVideoChunk())
       }

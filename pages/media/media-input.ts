@@ -1,4 +1,5 @@
 import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, IsobmffInputFormat, UrlSource, type EncodedPacket, type Source, type InputAudioTrack, type InputTrack, type InputVideoTrack } from 'mediabunny'
+import { editsOf, noteEdits } from './edit-list'
 import { isMediaServerUrl, readLocalMediaFile, resolveLocalMediaUrl } from './media-address'
 import { retryDelaySec, servedFileSource } from './served-file'
 
@@ -24,6 +25,7 @@ async function open(from: string | Blob): Promise<MediaInput> {
   try {
     // Of several soundtracks the first one is heard, as in the preview and in what the host's FFmpeg makes.
     const [video, [audio = null]] = await Promise.all([input.getPrimaryVideoTrack(), input.getAudioTracks()])
+    if ((await input.getFormat()) instanceof IsobmffInputFormat) await noteEdits(from, { vide: video, soun: audio })
     return { from, input, video, audio }
   } catch (error) {
     input.dispose()
@@ -50,9 +52,15 @@ export async function openMediaInput(value: string | Blob, options: { fromBytes?
   return open(await readLocalMediaFile(value))
 }
 
+/** Where the last stretch of a track ends that plays, if not all of it does. */
+function editedEndSec(track: InputTrack): number | null {
+  const last = editsOf(track)?.at(-1)
+  return last ? last.startSec + last.lengthSec : null
+}
+
 /** Where a track ends. In a file that breaks off, the last packet cannot be looked up but only be read up to. */
 export async function trackEndSec(track: InputTrack): Promise<number> {
-  let endSec = await track.computeDuration()
+  let endSec = editedEndSec(track) ?? (await track.computeDuration())
   if (endSec > 0) return endSec
   for await (const { timestamp, duration } of new EncodedPacketSink(track).packets(undefined, undefined, { metadataOnly: true })) endSec = Math.max(endSec, timestamp + duration)
   return endSec
@@ -66,6 +74,8 @@ export async function breaksOffAtSec({ input, video }: MediaInput): Promise<numb
 
 /** Where a track ends as its file notes it, if it does. Of an MP4 that was written in pieces, it may note the first one only. */
 export async function notedEndSec(track: InputTrack): Promise<number | null> {
+  const editedSec = editedEndSec(track)
+  if (editedSec !== null) return editedSec
   const noted = await track.getDurationFromMetadata()
   if (noted === null || !((await track.input.getFormat()) instanceof IsobmffInputFormat)) return noted
   return Math.max(noted, await trackEndSec(track))
@@ -73,8 +83,11 @@ export async function notedEndSec(track: InputTrack): Promise<number | null> {
 
 /** How long a file plays. */
 export async function mediaLengthSec({ input, video, audio }: MediaInput): Promise<number> {
-  const ends = [video, audio].filter((track) => track !== null).map(async (track) => (await notedEndSec(track)) ?? trackEndSec(track))
-  return Math.max((await input.getDurationFromMetadata()) ?? 0, ...await Promise.all(ends))
+  const tracks = [video, audio].filter((track) => track !== null)
+  const ends = tracks.map(async (track) => (await notedEndSec(track)) ?? trackEndSec(track))
+  // That of the whole file counts what was cut away.
+  const notedSec = tracks.some(editsOf) ? 0 : await input.getDurationFromMetadata()
+  return Math.max(notedSec ?? 0, ...await Promise.all(ends))
 }
 
 /** Time stamps are finer than a millisecond, pictures never that close. */

@@ -1,4 +1,5 @@
 import { EncodedPacket, EncodedPacketSink, type InputAudioTrack } from 'mediabunny'
+import { editsOf } from '../../media/edit-list'
 import { openMediaInput } from '../../media/media-input'
 
 const PACKET_SAMPLES = 1024
@@ -21,10 +22,14 @@ async function firstCopied(track: InputAudioTrack): Promise<EncodedPacket | null
   return trimmed ? sink.getNextPacket(trimmed) : first
 }
 
-/** How much too late the sound of a file is where its AAC is copied: a file may not begin before zero, as encoders do. */
+/**
+ * How much too late the sound of a file is where its AAC is copied: a film may not begin before zero, as encoders do. Endless
+ * where parts of it must not come along.
+ */
 export async function copyDelaySec(address: string): Promise<number> {
   const { input, audio } = await openMediaInput(address)
   try {
+    if (audio && editsOf(audio)) return Infinity
     return Math.max(0, -((audio && await firstCopied(audio))?.timestamp ?? 0))
   } finally {
     input.dispose()

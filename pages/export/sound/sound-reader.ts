@@ -1,4 +1,5 @@
 import { AudioSampleSink, type AudioSample, type InputAudioTrack } from 'mediabunny'
+import { editsOf } from '../../media/edit-list'
 import { openMediaInput, trackEndSec } from '../../media/media-input'
 import './timed-decoder'
 
@@ -66,7 +67,22 @@ export class SoundReader {
     return resample(native, { ratio, firstPosition: fromFrame * ratio - nativeFrom, frames })
   }
 
+  /** At the file's own rate, of what plays of it. */
   private async readNative(from: number, frames: number): Promise<Stereo> {
+    const edits = editsOf(this.track)
+    if (!edits) return this.readFile(from, frames)
+    const part = silence(frames)
+    for (const { startSec, lengthSec, fileSec } of edits) {
+      const start = Math.max(from, Math.round(startSec * this.rate))
+      const stop = Math.min(from + frames, Math.round((startSec + lengthSec) * this.rate))
+      if (stop <= start) continue
+      const heard = await this.readFile(start + Math.round((fileSec - startSec) * this.rate), stop - start)
+      part.forEach((channel, index) => channel.set(heard[index]!, start - from))
+    }
+    return part
+  }
+
+  private async readFile(from: number, frames: number): Promise<Stereo> {
     const end = from + frames
     const heldEnd = this.from + this.heldFrames
     if (!this.samples || from < this.from || from > heldEnd + SKIP_AHEAD_SEC * this.rate) this.seek(Math.max(0, from))
