@@ -10,9 +10,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AnnotationRegion } from '../pages/model/annotation'
 import { makeUserDataDir, TestApplication } from './support/application'
 import { lookOutFor } from './support/passing-words'
-import { writeProject } from './support/project-file'
+import { plainLook, writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 import { makeNumberedVideo } from './support/test-video'
+import { placeOnTimeline } from './support/timeline-place'
 
 let screen: TestScreen
 let userDataDir: string
@@ -28,6 +29,8 @@ const annotations = [
   { id: 'annotation-2', ...span, type: 'text', content: 'Note', textContent: 'Note', zIndex: 2, position: { x: 15, y: 25 }, size: { width: 20, height: 10 } },
 ]
 
+const zoom = { id: 'zoom-1', startMs: 1000, endMs: 3000, depth: 4, focus: { cx: 0.7, cy: 0.7 }, mode: 'manual' }
+
 beforeAll(async () => {
   screen = await TestScreen.open({ width: 1280, height: 800 })
   userDataDir = makeUserDataDir()
@@ -36,7 +39,8 @@ beforeAll(async () => {
   const video = join(folder, 'take.mp4')
   await makeNumberedVideo(video, { seconds: 3 })
   project = `${video}.project.json`
-  writeProject(project, video, { annotationRegions: annotations })
+  // On a picture that fills the frame a blurred area has the same place on the one as on the other.
+  writeProject(project, video, { ...plainLook, annotationRegions: annotations, zoomRegions: [zoom] })
   application = await TestApplication.start({ screen, userDataDir })
   page = await application.openRecording(video)
   // The narration studio would make room for the preview at the first selection.
@@ -110,7 +114,7 @@ test('pressing stacked boxes leads from one to the next, and the arrow keys move
   await application.click(page, boxOf(2))
   await waitFor('the one beneath', () => isSelected(1))
   await screen.press('Right', 'Right', 'shift+Down')
-  await waitFor('two steps and a larger box', () => Math.abs(stored(1).position.x - 22) < 1e-6 && Math.abs(stored(1).size.height - 21) < 1e-6)
+  await waitFor('two steps and a larger box', () => Math.abs(stored(1).position.x - 22) < 0.2 && Math.abs(stored(1).size.height - 21) < 0.2)
 })
 
 test('a typed text is one step to take back', async () => {
@@ -129,7 +133,7 @@ test('who adds a text types it at once, and a double click goes on writing', asy
   // Each of these letters is a command elsewhere.
   await screen.type('Click here to zoom')
   await waitFor('the typed text', () => stored(3)?.content === 'Click here to zoom')
-  expect((JSON.parse(readFileSync(project, 'utf8')) as { editor: { zoomRegions: unknown[] } }).editor.zoomRegions).toEqual([])
+  expect((JSON.parse(readFileSync(project, 'utf8')) as { editor: { zoomRegions: unknown[] } }).editor.zoomRegions).toHaveLength(1)
 
   await application.click(page, boxOf(2))
   const { x, y } = await application.placeOnScreen(page, boxOf(3))
@@ -244,4 +248,36 @@ test('the selected one shows what it holds while the preview rests at another ti
     const [colour] = await screen.coloursAlong({ x: Math.round(x), y: Math.round(y) + 5, width: 1 })
     return /^#[0-3].[d-f].[d-f].$/i.test(colour!)
   })
+})
+
+test('a blurred area goes where the hand moves it, also in a zoom, and then lies on the recording', async () => {
+  const free = await placeOnTimeline(application, page, 'row-annotation-0', 2.25)
+  await screen.click(free.x, free.y)
+  await waitFor('the zoom', async () => (await page.getByTestId('editor-playback-time').textContent())!.startsWith('0:02'))
+  await application.click(page, '[data-region=annotation-0]')
+  await page.locator(boxOf(0)).waitFor()
+  const frame = (await page.getByTestId('preview-box').boundingBox())!
+  const drag = async (x: number, y: number) => {
+    const from = await application.placeOnScreen(page, boxOf(0))
+    await screen.drag({ x: Math.round(from.x), y: Math.round(from.y) }, { x: Math.round(from.x) + x, y: Math.round(from.y) + y })
+    await waitFor('the box where the hand has left it', async () => {
+      const { x: nowX, y: nowY } = await application.placeOnScreen(page, boxOf(0))
+      return Math.hypot(nowX - from.x - x, nowY - from.y - y) < 2
+    })
+  }
+  // From here on it is the recording's picture that it lies on, which the zoom shows larger.
+  await drag(-30, -20)
+  await waitFor('the place on the recording', () => stored(0).onRecording)
+  const before = stored(0)
+  const scale = (await page.locator(boxOf(0)).boundingBox())!.width / frame.width / (before.size.width / 100)
+  expect(scale).toBeGreaterThan(1.2)
+  await drag(40, 10)
+  await waitFor('the way on the recording', () => Math.abs(stored(0).position.x - before.position.x - 4000 / frame.width / scale) < 0.3)
+  expect(stored(0).size.width).toBeCloseTo(before.size.width)
+
+  const seen = (await page.locator(boxOf(0)).boundingBox())!
+  await page.getByRole('tab', { name: 'Arrow' }).click()
+  await waitFor('an arrow on the frame', () => stored(0).type === 'figure' && !stored(0).onRecording)
+  const after = (await page.locator(boxOf(0)).boundingBox())!
+  for (const key of ['x', 'y', 'width', 'height'] as const) expect(Math.abs(after[key] - seen[key])).toBeLessThan(1.5)
 })

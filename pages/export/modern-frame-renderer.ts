@@ -141,7 +141,7 @@ export class ModernFrameRenderer implements ExportRenderer {
     const picture = this.readback?.begin() ?? (this.picture ??= new PaintedPicture(renderer, frame.canvas))
     const beneath = [this.background!.view, this.painter!.stage]
     steps.forEach((step, index) => {
-      if (step.blur) picture.blur(step.blur)
+      if (step.blur) picture.hide(step.blur)
       for (const view of beneath) view.renderable = index === 0
       this.extended.renderable = this.dip.renderable = index === steps.length - 1
       this.overlays!.only(step, () => picture.paint(this.root, { isOver: index > 0 }))

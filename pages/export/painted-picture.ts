@@ -2,7 +2,9 @@ import { BufferImageSource, Rectangle, RenderTexture, Sprite, Texture, type Cont
 import { errorText } from '../../bridge/error-text'
 import type { BlurLayer } from '../render/scene/layers'
 import type { Rect, Size } from '../render/scene/layout'
-import { blurArea, blurReach } from '../render/paint/area-blur'
+import { blurReach, hideArea } from '../render/paint/area-blur'
+import { channelsOf } from '../render/paint/css-color'
+import { extentOf } from '../render/scene/convex-shape'
 
 /** A picture in the making: what is painted on it can be blurred before more is painted over it. */
 export class PaintedPicture {
@@ -21,18 +23,19 @@ export class PaintedPicture {
   }
 
   /** Throws when it can't: nobody may take the picture for one in which the area is hidden. */
-  blur(layer: BlurLayer): void {
+  hide(layer: BlurLayer): void {
     try {
-      this.blurWithin(layer)
+      this.hideWithin(layer)
     } catch (error) {
       throw new Error(`A blurred area could not be drawn, and the video would show what it hides (${errorText(error)}). Please export it again.`, { cause: error })
     }
   }
 
-  private blurWithin({ outline, blurPx }: BlurLayer): void {
+  private hideWithin({ shape, blurPx, color }: BlurLayer): void {
     const room = blurReach(blurPx)
-    const { x, y, width, height } = outline
-    const box = within(this.texture, outline)
+    const extent = extentOf(shape)
+    const { x, y, width, height } = extent
+    const box = within(this.texture, extent)
     const area = within(this.texture, { x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room })
     if (box.width <= 0 || box.height <= 0) return
     const part = new Texture({ source: this.texture.source, frame: new Rectangle(area.x, area.y, area.width, area.height) })
@@ -41,9 +44,11 @@ export class PaintedPicture {
     // Some renderers hand out the whole picture whatever part is asked for.
     const isPart = read.width === area.width && read.height === area.height
     const [left, top] = isPart ? [area.x, area.y] : [0, 0]
-    const place = { ...outline, x: x - left, y: y - top }
+    const place = shape.map((point) => ({ x: point.x - left, y: point.y - top }))
+    const cover = color ? channelsOf(color) : null
     for (const offset of [0, 1, 2]) {
-      blurArea({ bytes: read.pixels, offset, step: 4, stride: 4 * read.width, width: read.width, height: read.height }, place, blurPx)
+      const channel = { bytes: read.pixels, offset, step: 4, stride: 4 * read.width, width: read.width, height: read.height }
+      hideArea(channel, place, blurPx, cover && { value: 255 * cover[offset]!, opacity: cover[3] })
     }
     this.lay(cut(read.pixels, read.width, { ...box, x: box.x - left, y: box.y - top }), box)
   }

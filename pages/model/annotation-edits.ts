@@ -1,11 +1,13 @@
-import type { AnnotationPosition, AnnotationRegion, AnnotationSize, AnnotationStyle, AnnotationType, FigureData } from './annotation'
+import type { AnnotationRegion, AnnotationStyle, AnnotationType, FigureData } from './annotation'
 import { blurIntensityRange, defaultAnnotationPosition, defaultAnnotationSize, defaultAnnotationStyle, defaultBlurIntensity, defaultFigureData } from './annotation'
+import { inPercent, placeOnFrame, placeOnRecording, seenBox, type SeenRecording } from './annotation-place'
+import type { Box } from './dragged-box'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Span } from './region'
 import { nextRegionIdNumber, normalizeTrackIndex, placedSpan } from './region'
 import { selectionOf } from './selection'
-import { clampFinite, isFiniteNumber, patched } from './values'
+import { clampFinite, isFiniteNumber, patched, present } from './values'
 
 const placeholderText = 'Enter text...'
 /** To be read on anything. A solid one, as the backgrounds of two lines overlap. */
@@ -31,9 +33,10 @@ export function addAnnotation(document: EditorDocument, span: Span, trackIndex =
 }
 
 function changeAnnotation(document: EditorDocument, id: string, change: (annotation: AnnotationRegion) => Partial<AnnotationRegion>): Edit {
-  const annotationRegions = document.annotationRegions.map((annotation) =>
-    annotation.id === id ? patched(annotation, change(annotation)) : annotation,
-  )
+  const annotationRegions = document.annotationRegions.map((annotation) => {
+    const changed = annotation.id === id ? patched(annotation, change(annotation)) : annotation
+    return changed === annotation ? annotation : (present(changed) as AnnotationRegion)
+  })
   return { document: edit(document, { annotationRegions }) }
 }
 
@@ -50,12 +53,20 @@ export const setAnnotationContent = (document: EditorDocument, id: string, conte
     ...(type === 'image' && { imageContent: content }),
   }))
 
+/** Only blurred areas lie on the recording. What becomes one, or something else again, stays where it is seen. */
+function placeAs(type: AnnotationType, annotation: AnnotationRegion, seen: SeenRecording | null): Partial<AnnotationRegion> {
+  if (type !== 'blur') return annotation.onRecording ? placeOnFrame(seenBox(annotation, seen)) : {}
+  return annotation.type !== 'blur' && seen ? placeOnRecording(seenBox(annotation, seen), seen) : {}
+}
+
 /** Switches the type; a text or picture that the annotation had before comes back. */
-export const setAnnotationType = (document: EditorDocument, id: string, type: AnnotationType) =>
-  changeAnnotation(document, id, ({ textContent, imageContent, figureData }) => {
-    if (type === 'text') return { type, content: textContent || placeholderText }
-    if (type === 'image') return { type, content: imageContent ?? '' }
-    return { type, content: '', ...(type === 'figure' && !figureData && { figureData: { ...defaultFigureData } }) }
+export const setAnnotationType = (document: EditorDocument, id: string, type: AnnotationType, seen: SeenRecording | null = null) =>
+  changeAnnotation(document, id, (annotation) => {
+    const { textContent, imageContent, figureData } = annotation
+    const place = placeAs(type, annotation, seen)
+    if (type === 'text') return { type, ...place, content: textContent || placeholderText }
+    if (type === 'image') return { type, ...place, content: imageContent ?? '' }
+    return { type, ...place, content: '', ...(type === 'figure' && !figureData && { figureData: { ...defaultFigureData } }) }
   })
 
 export const setAnnotationStyle = (document: EditorDocument, id: string, style: Partial<AnnotationStyle>) =>
@@ -70,8 +81,21 @@ export const setAnnotationBlur = (document: EditorDocument, id: string, blur: { 
     ...(blur.color !== undefined && { blurColor: blur.color }),
   }))
 
-export const setAnnotationBox = (document: EditorDocument, id: string, box: { readonly position?: AnnotationPosition; readonly size?: AnnotationSize }) =>
-  changeAnnotation(document, id, ({ position, size }) => ({ position: patched(position, box.position ?? {}), size: patched(size, box.size ?? {}) }))
+/**
+ * Puts an annotation where the user sees it.
+ * @param box in fractions of the frame
+ */
+export const setAnnotationBox = (document: EditorDocument, id: string, box: Box, seen: SeenRecording | null) =>
+  changeAnnotation(document, id, ({ type, position, size, onRecording, blurIntensity }) => {
+    const place = type === 'blur' && seen ? placeOnRecording(box, seen) : inPercent(box)
+    return {
+      ...place,
+      position: patched(position, place.position),
+      size: patched(size, place.size),
+      // One of an earlier version, which has lain on the frame so far, is to hide as much as before.
+      ...(type === 'blur' && seen && !onRecording && { blurIntensity: Math.min(blurIntensityRange.max, Math.ceil(blurIntensity * seen.blurOnFrame)) }),
+    }
+  })
 
 export const deleteAnnotation = (document: EditorDocument, id: string): Edit => ({
   document: edit(document, { annotationRegions: document.annotationRegions.filter((annotation) => annotation.id !== id) }),

@@ -27,13 +27,13 @@ export interface FigureData {
   readonly strokeWidth: number
 }
 
-/** Top left corner, in percent of the frame. */
+/** Top left corner, in percent of the frame, or of the recording's whole picture. */
 export interface AnnotationPosition {
   readonly x: number
   readonly y: number
 }
 
-/** In percent of the frame, 1 to 200. */
+/** In percent of the same, up to 200. */
 export interface AnnotationSize {
   readonly width: number
   readonly height: number
@@ -56,6 +56,8 @@ export interface AnnotationRegion<Time extends number = TimelineMs> extends Regi
   /** 1 to 100, in pixels at the reference frame. */
   readonly blurIntensity: number
   readonly blurColor?: string
+  /** A blurred area that lies on the recording, wherever its picture goes. Those of earlier versions lie on the frame. */
+  readonly onRecording?: true
   /** The row on the timeline. */
   readonly trackIndex: number
 }
@@ -81,11 +83,15 @@ export const blurIntensityRange = frozen({ min: 1, max: 100 })
 
 const percent = { min: 0, max: 100 }
 const sizePercent = { min: 1, max: 200 }
+/** What a zoom shows large may be a small part of the recording. */
+const sizeOnRecordingPercent = { min: 0.01, max: 100 }
 
 export const normalizeAnnotationRegions = (stored: unknown) =>
   normalizeRegions<AnnotationRegion>(stored, (annotation, _span, layer) => {
     const position = recordOrEmpty(annotation.position)
     const size = recordOrEmpty(annotation.size)
+    const onRecording = (annotation.type === 'blur' && annotation.onRecording === true) || undefined
+    const sizeRange = onRecording ? sizeOnRecordingPercent : sizePercent
     return {
       type: oneOfOrDefault(annotation.type, annotationTypes, 'text'),
       content: textOr(annotation.content, ''),
@@ -96,14 +102,15 @@ export const normalizeAnnotationRegions = (stored: unknown) =>
         y: clampOrDefault(position.y, percent, defaultAnnotationPosition.y),
       },
       size: {
-        width: clampOrDefault(size.width, sizePercent, defaultAnnotationSize.width),
-        height: clampOrDefault(size.height, sizePercent, defaultAnnotationSize.height),
+        width: clampOrDefault(size.width, sizeRange, defaultAnnotationSize.width),
+        height: clampOrDefault(size.height, sizeRange, defaultAnnotationSize.height),
       },
       style: { ...defaultAnnotationStyle, ...recordOrEmpty(annotation.style) },
       zIndex: finiteOr(annotation.zIndex, layer),
       figureData: annotation.figureData ? { ...defaultFigureData, ...recordOrEmpty(annotation.figureData) } : undefined,
       blurIntensity: clampOrDefault(annotation.blurIntensity, blurIntensityRange, defaultBlurIntensity),
       blurColor: textOr(annotation.blurColor, undefined),
+      onRecording,
       trackIndex: normalizeTrackIndex(annotation.trackIndex),
     }
   })

@@ -35,7 +35,7 @@ function roundedRectRadius(width: number, height: number, radius: number): numbe
   return Math.min(Math.max(0, radius || 0), width / 2, height / 2)
 }
 
-/** The outline of the rounded video, the webcam bubble and the preview's own box. */
+/** The outline of the rounded video, the webcam bubble and the preview's own box, clockwise. */
 export function roundedRectPoints({ x, y, width, height, radius }: RoundedRect): Point[] {
   if (!(width > 0) || !(height > 0)) return []
   const r = roundedRectRadius(width, height, radius)
@@ -72,12 +72,11 @@ function squirclePoint(centreX: number, centreY: number, radius: number, angle: 
   }
 }
 
-/** The outline as text for a CSS or SVG path; empty when the rectangle has no area. */
-export function roundedRectPathData(rect: RoundedRect): string {
-  const points = roundedRectPoints(rect)
-  if (points.length === 0) return ''
-  return points.map((point, index) => `${index === 0 ? 'M' : 'L'} ${point.x} ${point.y}`).join(' ') + ' Z'
-}
+/** An outline as text for a CSS or SVG path; empty without points. */
+export const pathDataOf = (points: readonly Point[]): string =>
+  points.length === 0 ? '' : points.map((point, index) => `${index === 0 ? 'M' : 'L'} ${point.x} ${point.y}`).join(' ') + ' Z'
+
+export const roundedRectPathData = (rect: RoundedRect): string => pathDataOf(roundedRectPoints(rect))
 
 export function traceRoundedRectOnCanvas(context: OutlineTarget, rect: RoundedRect): void {
   const [first, ...others] = roundedRectPoints(rect)

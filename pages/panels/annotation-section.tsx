@@ -2,6 +2,7 @@ import { Tabs } from 'radix-ui'
 import type { ComponentType } from 'react'
 import { annotationTypes, type AnnotationType } from '../model/annotation'
 import { setAnnotationType } from '../model/annotation-edits'
+import type { SeenRecording } from '../model/annotation-place'
 import type { EditorDocument } from '../model/editor-document'
 import { selectedId } from '../model/selection'
 import { useScopedTranslator } from '../shell/i18n'
@@ -21,8 +22,16 @@ const settingsOf: Readonly<Record<AnnotationType, ComponentType<AnnotationSettin
   blur: AnnotationBlurSettings,
 }
 
+export interface AnnotationSectionProps {
+  document: EditorDocument
+  onEdit: OnEdit
+  writing: Writing
+  /** Where the preview shows the recording at this moment. */
+  seenRecording: () => SeenRecording | null
+}
+
 /** The selected annotation: what it is, and how it looks. */
-export function AnnotationSection({ document, onEdit, writing }: { document: EditorDocument; onEdit: OnEdit; writing: Writing }) {
+export function AnnotationSection({ document, onEdit, writing, seenRecording }: AnnotationSectionProps) {
   const t = useScopedTranslator('editor')
   const annotation = document.annotationRegions.find(({ id }) => id === selectedId(document, 'annotation'))
   if (!annotation) return null
@@ -32,7 +41,7 @@ export function AnnotationSection({ document, onEdit, writing }: { document: Edi
     <>
       <SectionBlock title={t('annotations.settings')} badge={t('annotations.active')}>
         {/* The arrow keys only lead from tab to tab: each press would turn the annotation into something else. */}
-        <Tabs.Root activationMode="manual" value={type} onValueChange={(next) => onEdit((current) => setAnnotationType(current, id, next as AnnotationType))}>
+        <Tabs.Root activationMode="manual" value={type} onValueChange={(next) => onEdit((current) => setAnnotationType(current, id, next as AnnotationType, seenRecording()))}>
           <TabsList className="flex w-full">
             {annotationTypes.map((each) => (
               <TabsTrigger key={each} value={each} className="flex-auto px-0.5 text-xs">

@@ -2,7 +2,7 @@ import { AnimatePresence, motion } from 'motion/react'
 import type { ReactNode } from 'react'
 import type { EditorDocument } from '../model/editor-document'
 import type { EditorState } from '../model/editor-state'
-import { AnnotationSection } from './annotation-section'
+import { AnnotationSection, type AnnotationSectionProps } from './annotation-section'
 import type { Writing } from './annotation-settings'
 import { AudioSection, type AudioSectionProps } from './audio-section'
 import { BackgroundSection, type BackgroundSectionProps } from './background-section'
@@ -39,6 +39,7 @@ export interface SettingsPanelProps {
   narration: AudioSectionProps['narration']
   recognition: CaptionsSectionProps['recognition']
   camera: ZoomSectionProps['camera']
+  seenRecording: AnnotationSectionProps['seenRecording']
 }
 
 /** However far the section before was scrolled. */
@@ -116,6 +117,6 @@ const contents: Readonly<Record<Exclude<SettingsSection, ExtensionSectionId>, (p
     </>
   ),
   clip: ({ document, onEdit, sourceTracks }) => <ClipSection document={document} onEdit={onEdit} sourceTracks={sourceTracks} />,
-  annotation: ({ document, onEdit, writing }) => <AnnotationSection document={document} onEdit={onEdit} writing={writing} />,
+  annotation: ({ document, onEdit, writing, seenRecording }) => <AnnotationSection document={document} onEdit={onEdit} writing={writing} seenRecording={seenRecording} />,
   audio: ({ document, onEdit, narration }) => <AudioSection document={document} onEdit={onEdit} narration={narration} />,
 }

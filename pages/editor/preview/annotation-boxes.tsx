@@ -1,12 +1,15 @@
 import { useEffect, useRef, type KeyboardEvent, type MouseEvent, type PointerEvent, type RefObject } from 'react'
+import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import type { AnnotationRegion } from '../../model/annotation'
 import { setAnnotationBox } from '../../model/annotation-edits'
-import { dragBox, type Box, type BoxHandle } from '../../model/dragged-box'
+import { LEAST_SIDE, seenBox, type SeenRecording } from '../../model/annotation-place'
+import { boxAround, commonBox, dragBox, wholeBox, withSidesOf, type Box, type BoxHandle } from '../../model/dragged-box'
 import { selectedId } from '../../model/selection'
 import { selectRegion } from '../../model/selection-edits'
 import type { SourceMs } from '../../model/time'
-import { cornerHandles } from '../../panels/box-handles'
+import { cornerHandles, placeOf } from '../../panels/box-handles'
+import type { VideoPlaybackHandle } from '../../render/preview/video-playback'
 import { annotationsAt } from '../../render/scene/annotations'
 import { useScopedTranslator } from '../../shell/i18n'
 import { classes } from '../../shell/ui/classes'
@@ -24,21 +27,41 @@ const edges: readonly (readonly [BoxHandle, look: string])[] = [
 const cornerLook = 'size-3 rounded-full border-2 border-accent bg-white'
 const handles = [...edges, ...cornerHandles.map(([handle, look]) => [handle, classes(cornerLook, look)] as const)]
 
-/** As small as an annotation may be, in fractions of the frame. */
-const LEAST_SIDE = 0.01
+/** An annotation where the frame shows it; lengths are fractions of the frame. */
+interface PlacedAnnotation {
+  annotation: Annotation
+  box: Box
+  /** The part of the box that can be seen. */
+  seen: Box
+  /** Where the box may go. */
+  room: Box
+}
 
-function holds({ position, size }: Annotation, { clientX, clientY }: MouseEvent, frame: HTMLElement): boolean {
+/** What lies on the recording ends with it. Null where none of it is in the frame. */
+function placed(annotation: Annotation, recording: SeenRecording | null): PlacedAnnotation | null {
+  const box = seenBox(annotation, recording)
+  const onFrame = { annotation, box, seen: box, room: wholeBox }
+  if (annotation.type !== 'blur' || !recording) return annotation.onRecording ? null : onFrame
+  const picture = commonBox(recording.shown, wholeBox)
+  const seen = annotation.onRecording ? picture && commonBox(box, picture) : box
+  return seen && { ...onFrame, seen, room: boxAround(box, picture ?? box) }
+}
+
+function holds({ seen }: PlacedAnnotation, { clientX, clientY }: MouseEvent, frame: HTMLElement): boolean {
   const { x, y, width, height } = frame.getBoundingClientRect()
   const isWithin = (at: number, from: number, length: number) => at >= from && at <= from + length
-  return isWithin((100 * (clientX - x)) / width, position.x, size.width) && isWithin((100 * (clientY - y)) / height, position.y, size.height)
+  return isWithin((clientX - x) / width, seen.x, seen.width) && isWithin((clientY - y) / height, seen.y, seen.height)
 }
 
 /** Over the picture, a box for each annotation that it shows, to select, move and resize it with. */
-export function AnnotationBoxes({ annotations }: { annotations: readonly Annotation[] }) {
+export function AnnotationBoxes({ annotations, preview }: { annotations: readonly Annotation[]; preview: VideoPlaybackHandle }) {
   const { session } = useEditor()
   const frame = useRef<HTMLDivElement>(null)
   const chosenId = useSession(({ document }) => selectedId(document, 'annotation'))
-  const boxes = useTransport(useShallow(({ sourceMs, isPlaying }) => annotationsAt(annotations, sourceMs, sourceMs, isPlaying ? null : chosenId)))
+  const shown = useTransport(useShallow(({ sourceMs, isPlaying }) => annotationsAt(annotations, sourceMs, sourceMs, isPlaying ? null : chosenId)))
+  const hasBlurred = shown.some(({ type }) => type === 'blur')
+  const recording = useStore(preview.seen, (state) => (hasBlurred ? state.recording : null))
+  const boxes = shown.map((annotation) => placed(annotation, recording)).filter((box) => box !== null)
 
   const pressedId = useRef('')
 
@@ -48,32 +71,34 @@ export function AnnotationBoxes({ annotations }: { annotations: readonly Annotat
     if (event.detail > 1) return
     pressedId.current = id
     const under = boxes.filter((box) => holds(box, event, frame.current!))
-    const next = id === chosenId ? (under[(under.findIndex((box) => box.id === id) + 1) % under.length] ?? { id }) : { id }
-    session.select((document) => selectRegion(document, 'annotation', next.id))
+    const next = id === chosenId ? under[(under.findIndex(({ annotation }) => annotation.id === id) + 1) % under.length] : null
+    session.select((document) => selectRegion(document, 'annotation', next?.annotation.id ?? id))
   }
 
   return (
     <div ref={frame} className="pointer-events-none absolute inset-0 isolate">
-      {boxes.map((annotation, place) => (
-        <AnnotationOverlayBox
-          key={annotation.id}
-          annotation={annotation}
-          frame={frame}
-          isSelected={annotation.id === chosenId}
-          level={annotation.id === chosenId ? boxes.length : place}
-          onPress={(event) => press(annotation, event)}
-          onWrite={() => session.write(pressedId.current || annotation.id)}
-          onMove={({ x, y, width, height }) =>
-            session.commit((document) => setAnnotationBox(document, annotation.id, { position: { x: 100 * x, y: 100 * y }, size: { width: 100 * width, height: 100 * height } }))
-          }
-        />
-      ))}
+      {boxes.map((box, place) => {
+        const { annotation } = box
+        const { id } = annotation
+        return (
+          <AnnotationOverlayBox
+            key={id}
+            placed={box}
+            frame={frame}
+            isSelected={id === chosenId}
+            level={id === chosenId ? boxes.length : place}
+            onPress={(event) => press(annotation, event)}
+            onWrite={() => session.write(pressedId.current || id)}
+            onMove={(moved) => session.commit((document) => setAnnotationBox(document, id, moved, preview.seen.getState().recording))}
+          />
+        )
+      })}
     </div>
   )
 }
 
 interface AnnotationOverlayBoxProps {
-  annotation: Annotation
+  placed: PlacedAnnotation
   /** What the boxes lie in. */
   frame: RefObject<HTMLElement | null>
   isSelected: boolean
@@ -83,12 +108,11 @@ interface AnnotationOverlayBoxProps {
   onMove: (box: Box) => void
 }
 
-function AnnotationOverlayBox({ annotation, frame, isSelected, level, onPress, onWrite, onMove }: AnnotationOverlayBoxProps) {
+function AnnotationOverlayBox({ placed: { annotation, box, seen, room }, frame, isSelected, level, onPress, onWrite, onMove }: AnnotationOverlayBoxProps) {
   const t = useScopedTranslator('editor')
   const rootRef = useRef<HTMLDivElement>(null)
   const drag = useBoxDrag({ frame, least: LEAST_SIDE, onDrag: onMove })
-  const { type, content, position, size, figureData } = annotation
-  const box = { x: position.x / 100, y: position.y / 100, width: size.width / 100, height: size.height / 100 }
+  const { type, content, figureData } = annotation
 
   useEffect(() => {
     const current = document.activeElement
@@ -96,12 +120,12 @@ function AnnotationOverlayBox({ annotation, frame, isSelected, level, onPress, o
     if (isSelected && (current === document.body || current?.matches('[data-annotation]'))) rootRef.current!.focus({ preventScroll: true })
   }, [isSelected])
 
-  const begin = (handle: BoxHandle) => (event: PointerEvent) => drag.begin(event, isSelected ? handle : null, box)
+  const begin = (handle: BoxHandle) => (event: PointerEvent) => drag.begin(event, isSelected ? handle : null, withSidesOf(box, handle, seen), room)
   const moveByKey = (event: KeyboardEvent) => {
     const by = arrowSteps[event.key]
     if (!by || !isSelected) return
     event.preventDefault()
-    onMove(dragBox(box, event.shiftKey ? ['bottom', 'right'] : [], by, LEAST_SIDE))
+    onMove(dragBox(box, event.shiftKey ? ['bottom', 'right'] : [], by, LEAST_SIDE, room))
   }
 
   const missing =
@@ -117,7 +141,7 @@ function AnnotationOverlayBox({ annotation, frame, isSelected, level, onPress, o
       aria-label={type === 'text' ? content : t(`annotations.${type === 'figure' ? 'arrow' : type}`)}
       aria-pressed={isSelected}
       className={classes('pointer-events-auto absolute cursor-move touch-none', isSelected ? 'bg-accent/5 outline-2 outline-accent' : 'outline-none')}
-      style={{ left: `${position.x}%`, top: `${position.y}%`, width: `${size.width}%`, height: `${size.height}%`, zIndex: level }}
+      style={{ ...placeOf(seen), zIndex: level }}
       onPointerDown={begin([])}
       {...drag.handlers}
       onClick={(event) => drag.hasMoved.current || onPress(event)}

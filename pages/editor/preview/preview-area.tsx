@@ -113,7 +113,7 @@ function Preview() {
       {isReady && !isSuspended && !isCardShown && transport.preview?.picture && (
         <>
           {avatar.enabled && (avatarUrl || avatar.previewUrl) && <AvatarHandle avatar={avatar} regions={scene.avatarRegions} />}
-          <AnnotationBoxes annotations={scene.annotationRegions} />
+          <AnnotationBoxes annotations={scene.annotationRegions} preview={transport.preview} />
         </>
       )}
     </>

@@ -22,34 +22,37 @@ export interface BoxDragOptions {
 
 /** Drags a box or its sides with the pointer. `handlers` belong to an element around all of its handles. */
 export function useBoxDrag({ frame, least, onDrag }: BoxDragOptions) {
-  const held = useRef<{ handle: BoxHandle; box: Box; x: number; y: number } | null>(null)
+  const held = useRef<{ handle: BoxHandle; box: Box; room?: Box; x: number; y: number } | null>(null)
   const pressed = useRef<Event | null>(null)
   /** Until the next press, so that the click that ends a drag is known as such. */
   const hasMoved = useRef(false)
 
   const move = ({ clientX, clientY }: PointerEvent) => {
     if (!held.current) return
-    const { handle, box, x, y } = held.current
+    const { handle, box, room, x, y } = held.current
     const by = { x: clientX - x, y: clientY - y }
     hasMoved.current ||= Math.hypot(by.x, by.y) > CLICK_ROOM_PX
     if (!hasMoved.current) return
     const { width, height } = frame.current!.getBoundingClientRect()
-    onDrag(dragBox(box, handle, { x: by.x / width, y: by.y / height }, least))
+    onDrag(dragBox(box, handle, { x: by.x / width, y: by.y / height }, least, room))
   }
   const end = () => {
     held.current = null
   }
   return {
     hasMoved,
-    /** @param handle null for a box that can only be clicked */
-    begin(event: PointerEvent, handle: BoxHandle | null, box: Box) {
+    /**
+     * @param handle null for a box that can only be clicked
+     * @param room how far the box may go; all of what it lies in when absent
+     */
+    begin(event: PointerEvent, handle: BoxHandle | null, box: Box, room?: Box) {
       // A handle lies within its box, which hears of the same press. So does the page, where a press beside a dialog closes it.
       if (pressed.current === event.nativeEvent) return
       pressed.current = event.nativeEvent
       hasMoved.current = false
       if (event.button !== 0 || !handle) return
       event.currentTarget.setPointerCapture(event.pointerId)
-      held.current = { handle, box, x: event.clientX, y: event.clientY }
+      held.current = { handle, box, room, x: event.clientX, y: event.clientY }
     },
     handlers: { onPointerMove: move, onPointerUp: end, onPointerCancel: end },
   }

@@ -83,6 +83,7 @@ function SettingsSide({ section }: { section: SettingsSection }) {
           }}
           recognition={recognition}
           camera={{ focusOf: (zoom) => shownFocus(editor, zoom), onShow: (zoom) => bringZoomIntoView(editor, zoom) }}
+          seenRecording={() => editor.transport.preview?.seen.getState().recording ?? null}
           webcamFilm={webcamFilm}
           sourceTracks={sourceTracks.map(({ id }) => id)}
           narration={{ isMuted: isNarrationMuted, onMutedChange: (isMuted) => session.setNarrationMuted(isMuted) }}

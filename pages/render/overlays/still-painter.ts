@@ -1,7 +1,6 @@
 import type { StillContent, StillLayer } from '../scene/layers'
 import type { Size } from '../scene/layout'
 import { arrowPainter } from './annotation-arrow'
-import { coverPainter } from './annotation-cover'
 import { imagePainter } from './annotation-image'
 import { textPainter } from './annotation-text'
 import { captionPainter } from './caption-box'
@@ -11,7 +10,6 @@ const painters: { readonly [Type in StillContent['type']]: StillPainter<Extract<
   text: textPainter,
   image: imagePainter,
   arrow: arrowPainter,
-  cover: coverPainter,
   caption: captionPainter,
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { boxShape } from '../scene/convex-shape'
 import { blurArea, type Channel } from './area-blur'
 
 const width = 960
@@ -21,7 +22,7 @@ test.each([
   const picture = channelOf((x, y) => ((Math.floor(x / stripe) + Math.floor(y / stripe)) % 2 ? 255 : 0), 4)
   const untouched = picture.bytes.slice()
   const box = { ...corner, width: 300, height: 200, radius: 0 }
-  blurArea(picture, box, blurPx)
+  blurArea(picture, boxShape(box), blurPx)
   let [darkest, brightest] = [255, 0]
   for (let y = 0; y < height; y += 1) {
     for (let x = 0; x < width; x += 1) {
@@ -42,7 +43,7 @@ test('a border between dark and bright turns into the slope that the page draws 
   const slope = [[-1.5, 0.0668], [-1, 0.1587], [-0.5, 0.3085], [0, 0.5], [0.5, 0.6915], [1, 0.8413], [1.5, 0.9332]] as const
   for (const blurPx of [2, 10, 36]) {
     const picture = channelOf((x) => (x < 480 ? 0 : 255))
-    blurArea(picture, { x: 300, y: 100, width: 400, height: 100, radius: 0 }, blurPx)
+    blurArea(picture, boxShape({ x: 300, y: 100, width: 400, height: 100, radius: 0 }), blurPx)
     for (const [deviations, share] of slope) {
       const x = 480 + deviations * blurPx
       const value = (at(picture, x - 1, 150) + at(picture, x, 150)) / 2
@@ -53,7 +54,7 @@ test('a border between dark and bright turns into the slope that the page draws 
 
 test('round corners keep what lies outside them', () => {
   const picture = channelOf((x, y) => ((x + y) % 2 ? 255 : 0))
-  blurArea(picture, { x: 100, y: 100, width: 200, height: 100, radius: 20 }, 10)
+  blurArea(picture, boxShape({ x: 100, y: 100, width: 200, height: 100, radius: 20 }), 10)
   expect([at(picture, 100, 100), at(picture, 101, 100), at(picture, 299, 199)]).toEqual([0, 255, 0])
   for (const [x, y] of [[120, 100], [100, 120], [107, 107], [200, 199]] as const) expect(Math.abs(at(picture, x, y) - 127.5), `${x}, ${y}`).toBeLessThan(25)
 })

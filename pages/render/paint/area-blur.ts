@@ -1,5 +1,5 @@
-import { clampRange } from '../../model/values'
-import type { RoundedRect } from '../../model/rounded-rect'
+import { clampUnit } from '../../model/values'
+import { extentOf, spanAt, type ConvexShape } from '../scene/convex-shape'
 
 /** One channel of a picture in memory: the brightness of a video frame, or the red of pixels with four bytes each. */
 export interface Channel {
@@ -18,14 +18,26 @@ const REACH = 3
 /** How far outside a blurred area its surroundings still count. */
 export const blurReach = (blurPx: number) => Math.ceil(REACH * blurPx) + 1
 
+/** What a cover is in one channel: from 0 to 255, and its opacity. */
+export interface ChannelCover {
+  value: number
+  opacity: number
+}
+
+/** Hides a part of a picture: blurs it, and lays a cover over that. */
+export function hideArea(channel: Channel, shape: ConvexShape, blurPx: number, cover: ChannelCover | null): void {
+  if (!cover || cover.opacity < 1) blurArea(channel, shape, blurPx)
+  if (!cover) return
+  const line = new Float32Array(channel.width).fill(cover.value)
+  paintRows(channel, shape, () => line, cover.opacity)
+}
+
 /**
  * Blurs a part of a picture in place, as `blur()` on the page does. At the picture's border it goes on mirrored, so that
  * nothing fades out there. Works on the means of small squares: a strong blur costs no more than a weak one.
  */
-export function blurArea(channel: Channel, outline: RoundedRect, blurPx: number): void {
-  const { bytes, offset, step, stride, width, height } = channel
-  const across = span(outline.x, outline.width, width)
-  const down = span(outline.y, outline.height, height)
+export function blurArea(channel: Channel, shape: ConvexShape, blurPx: number): void {
+  const { across, down } = partOf(channel, shape)
   if (across.length <= 0 || down.length <= 0 || !(blurPx > 0)) return
 
   const side = blurPx < 2 ? 1 : 2 ** Math.max(1, Math.floor(Math.log2(blurPx / 2)))
@@ -37,27 +49,49 @@ export function blurArea(channel: Channel, outline: RoundedRect, blurPx: number)
   const blurred = blurCells(meansOf(channel, columns, rows, side, (kernel.length - 1) / 2), columns.count, rows.count, kernel)
 
   const line = new Float32Array(columns.count)
-  for (let row = 0; row < down.length; row += 1) {
+  const values = new Float32Array(across.length)
+  paintRows(channel, shape, (row) => {
     const from = rows.cell[row]! * columns.count
     const below = rows.share[row]!
     for (let cell = 0; cell < columns.count; cell += 1) {
       const above = blurred[from + cell]!
       line[cell] = below === 0 ? above : above + (blurred[from + columns.count + cell]! - above) * below
     }
-    const y = down.start + row
-    const inset = cornerInset(outline, y)
-    let at = offset + y * stride + across.start * step
-    for (let column = 0; column < across.length; column += 1, at += step) {
+    for (let column = 0; column < across.length; column += 1) {
       const cell = columns.cell[column]!
       const left = line[cell]!
       const share = columns.share[column]!
-      const value = share === 0 ? left : left + (line[cell + 1]! - left) * share
-      if (inset === 0) bytes[at] = Math.round(value)
-      else {
-        const x = across.start + column
-        const covered = clampRange(Math.min(x + 1 - outline.x, outline.x + outline.width - x) - inset, 0, 1)
-        bytes[at] = Math.round(bytes[at]! + (value - bytes[at]!) * covered)
-      }
+      values[column] = share === 0 ? left : left + (line[cell + 1]! - left) * share
+    }
+    return values
+  })
+}
+
+/** The whole pixels of a picture that a shape touches. */
+function partOf({ width, height }: Channel, shape: ConvexShape) {
+  const extent = extentOf(shape)
+  return { across: span(extent.x, extent.width, width), down: span(extent.y, extent.height, height) }
+}
+
+/** @param valuesOf gives what a row is to show, from the first pixel that the shape touches anywhere */
+function paintRows(channel: Channel, shape: ConvexShape, valuesOf: (row: number) => Float32Array, opacity = 1): void {
+  const { bytes, offset, step, stride } = channel
+  const { across, down } = partOf(channel, shape)
+  const { y: top, height } = extentOf(shape)
+  for (let row = 0; row < down.length; row += 1) {
+    const y = down.start + row
+    const [from, to] = [Math.max(y, top), Math.min(y + 1, top + height)]
+    const reach = spanAt(shape, (from + to) / 2)
+    if (!reach) continue
+    const [left, right] = reach
+    const share = (to - from) * opacity
+    const values = valuesOf(row)
+    let at = offset + y * stride + across.start * step
+    for (let column = 0; column < across.length; column += 1, at += step) {
+      const x = across.start + column
+      const covered = share * clampUnit(Math.min(x + 1 - left, right - x, 1))
+      const value = values[column]!
+      bytes[at] = Math.round(covered === 1 ? value : bytes[at]! + (value - bytes[at]!) * covered)
     }
   }
 }
@@ -66,13 +100,6 @@ export function blurArea(channel: Channel, outline: RoundedRect, blurPx: number)
 function span(start: number, length: number, limit: number) {
   const from = Math.max(0, Math.floor(start))
   return { start: from, length: Math.min(limit, Math.ceil(start + length)) - from }
-}
-
-/** How far the round corners keep a row from the outline's sides. */
-function cornerInset({ y, width, height, radius }: RoundedRect, row: number): number {
-  const round = Math.min(radius, width / 2, height / 2)
-  const toEnd = Math.min(row + 0.5 - y, y + height - row - 0.5)
-  return toEnd >= round ? 0 : round - Math.sqrt(Math.max(0, round * round - (round - toEnd) ** 2))
 }
 
 function gaussian(deviation: number): Float32Array {

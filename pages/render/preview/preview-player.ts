@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla'
 import { extensionHost } from '../../extensions/extension-host'
 import { deepEqual } from '../../model/deep-equal'
+import type { SeenRecording } from '../../model/annotation-place'
 import type { AspectRatio } from '../../model/framing'
 import { aspectRatioToNumber } from '../../model/framing'
 import { loadExtensionCursorStyles } from '../assets/cursor-assets'
@@ -9,6 +10,7 @@ import { croppedRatio } from '../scene/crop'
 import { layerOf, type FilmId } from '../scene/layers'
 import type { RenderLayout, Size } from '../scene/layout'
 import type { SceneFrame, SceneProject } from '../scene/scene'
+import { seenRecording } from '../scene/seen-recording'
 import { spanIndex } from '../scene/span-index'
 import { CompanionMedia, wallpaperStep, wallpaperTime } from './companion-media'
 import { ExtensionCanvas } from './extension-canvas'
@@ -79,6 +81,8 @@ export class PreviewPlayer {
   readonly store = createStore<PlayerState>(() => ({
     isDrawing: false, start: 0, hasFailed: false, isSeeThrough: true, playing: false, size: nowhere, videoSize: nowhere, layout: null,
   }))
+  /** Where the last frame shows the recording; null before the first. */
+  readonly seen = createStore<{ recording: SeenRecording | null }>(() => ({ recording: null }))
   readonly overlays = new PreviewOverlays()
   private shown: ShownPreview
   private elements: PlayerElements | null = null
@@ -96,6 +100,9 @@ export class PreviewPlayer {
   constructor(shown: ShownPreview) {
     this.shown = shown
   }
+
+  /** When the picture was taken that the element has handed out last, in source milliseconds. */
+  takenMs: number | null = null
 
   /** The unedited recording. Move and play it through the player, not by itself. */
   get video(): HTMLVideoElement | null {
@@ -162,6 +169,7 @@ export class PreviewPlayer {
         extensionHost.emitEvent({ type: 'playback:timeupdate', timeMs: seconds * 1000 })
       },
       onPicture: (picture, timeMs) => {
+        this.takenMs = picture.timestamp / 1000
         if (this.stage) this.stage.showPicture(picture, timeMs)
         else picture.close()
         if ((this.stage || this.store.getState().hasFailed) && Number.isFinite(video.duration)) this.setReady(true)
@@ -314,6 +322,8 @@ export class PreviewPlayer {
     const { duration = NaN } = this.element ?? {}
     const isPlaying = this.controller?.isPlaying ?? false
     this.store.setState({ layout: frame.layout })
+    const recording = seenRecording(frame)
+    if (!deepEqual(recording, this.seen.getState().recording)) this.seen.setState({ recording })
     paintDip(this.elements.dip, frame.transition.dip)
     this.extensions!.paint(frame, this.project, isPlaying, Number.isFinite(duration) ? duration * 1000 : 0)
     followWallpaper(this.wallpaper, layerOf(frame, 'background')!.timeMs, isPlaying)

@@ -7,9 +7,11 @@ import type { DeviceFrame } from '../assets/device-frame'
 import { hasGraphicsCard } from '../graphics-card/graphics-card'
 import type { SourceZoom } from '../scene/active-zoom'
 import type { FilmSizes } from '../scene/bubbles'
+import { isOverlay } from '../scene/layers'
 import type { RenderLayout, Size } from '../scene/layout'
 import type { SceneFrame, SceneMoment, SceneProject, SceneSizes } from '../scene/scene'
 import { composeScene, createSceneState, layoutScene, resetSceneState } from '../scene/scene'
+import { hiddenInPicture } from './hidden-in-picture'
 import type { PreviewSurface } from './preview-surface'
 import { SceneCanvas } from './scene-canvas'
 import { SceneTrack } from './scene-track'
@@ -270,8 +272,12 @@ export class PreviewStage {
     const wallpaper = this.track && this.wallpaperPicture()
     const pictures = { recording: this.picture!, wallpaper }
     const onShown = () => this.onFrame(frame)
+    const hidden = hiddenInPicture(frame)
+    const withoutOverlays = (shown: SceneFrame, besides: (id: string) => boolean) =>
+      ({ ...shown, layers: shown.layers.filter((layer) => !isOverlay(layer) || besides(layer.id)) })
     try {
-      if (await this.track?.draw(fine, pictures, onShown)) this.bring(this.track!)
+      const onPictureShown = () => this.onFrame(withoutOverlays(frame, (id) => !hidden.has(id)))
+      if (await this.track?.draw(withoutOverlays(fine, (id) => hidden.has(id)), pictures, onPictureShown)) this.bring(this.track!)
       else if (!this.destroyed) {
         if (!this.canvas) {
           const canvas = await SceneCanvas.start(this.hasCursor)

@@ -4,7 +4,6 @@ import type { DeviceFrame } from '../assets/device-frame'
 import { completeColorSpace } from '../processor/colors'
 import { transferOf } from '../processor/prepared-frame'
 import { ScenePictures } from '../processor/scene-pictures'
-import { isOverlay } from '../scene/layers'
 import type { Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
 import type { PreviewPictures, PreviewSurface } from './preview-surface'
@@ -53,7 +52,7 @@ export class SceneTrack implements PreviewSurface {
     if (this.failures === mostFailures) return false
     try {
       const { pictures } = await this.open({ size: frame.canvas, colorSpace: completeColorSpace(recording), deviceFrame: this.deviceFrame, renewals: imageRenewals() })
-      const prepared = await pictures.prepare(this.withoutPageLayers(frame, wallpaper !== null))
+      const prepared = await pictures.prepare(this.drawable(frame, wallpaper !== null))
       const own = { recording: recording.clone(), wallpaper: wallpaper?.clone() ?? null }
       const number = ++this.lastNumber
       this.unseen.set(number, onShown)
@@ -77,9 +76,9 @@ export class SceneTrack implements PreviewSurface {
     this.view.remove()
   }
 
-  /** The page itself shows what lies over the camera's picture, and the colour that a transition dips it into. */
-  private withoutPageLayers(frame: SceneFrame, hasWallpaperPicture: boolean): SceneFrame {
-    const layers = frame.layers.filter((layer) => !isOverlay(layer) && (this.hasCursor || layer.kind !== 'cursor')).map((layer) =>
+  /** The page itself shows the colour that a transition dips the picture into. */
+  private drawable(frame: SceneFrame, hasWallpaperPicture: boolean): SceneFrame {
+    const layers = frame.layers.filter((layer) => this.hasCursor || layer.kind !== 'cursor').map((layer) =>
       // Black until the film has opened.
       layer.kind === 'background' && isVideoPath(layer.wallpaper) && !hasWallpaperPicture ? { ...layer, wallpaper: '#000000', blurPx: 0 } : layer)
     return { ...frame, transition: { ...frame.transition, dip: null }, layers }

@@ -25,7 +25,7 @@ export interface VideoPlaybackProps extends ShownPreview {
   children?: ReactNode
 }
 
-export type VideoPlaybackHandle = Pick<PreviewPlayer, 'video' | 'picture' | 'film' | 'project' | 'container' | 'play' | 'pause' | 'seek' | 'refreshFrame'>
+export type VideoPlaybackHandle = Pick<PreviewPlayer, 'video' | 'picture' | 'film' | 'seen' | 'takenMs' | 'project' | 'container' | 'play' | 'pause' | 'seek' | 'refreshFrame'>
 
 /** Lays out the elements on which the player plays the recording with every look of the edit applied. */
 export function VideoPlayback({ ref, videoPath, webcamVideoPath, avatar, onSelectZoom, onZoomFocusChange, children, ...shown }: VideoPlaybackProps) {

@@ -1,14 +1,16 @@
 import { deepEqual } from '../../model/deep-equal'
-import { blurArea } from '../paint/area-blur'
+import { hideArea } from '../paint/area-blur'
+import { channelsOf } from '../paint/css-color'
 import { overBorders, transitionBlurs, videoBlurs, type Blur } from '../paint/frame-blurs'
 import { drawShadow, STRETCHED_SHADOW, type CastShadow } from '../paint/shadow-image'
 import { covering } from '../scene/bubbles'
-import type { CameraTransform } from '../scene/camera-transform'
+import { seenBy, type CameraTransform } from '../scene/camera-transform'
 import { cursorBox, cursorShadowAlpha, cursorShadowBox } from '../scene/cursor-box'
 import type { BackgroundLayer, BlurLayer, FilmId, FilmLayer, LayerOf, PlacedPicture, StillLayer } from '../scene/layers'
 import { isOverlay, layerOf } from '../scene/layers'
 import type { Rect, Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
+import { transitionCamera } from '../scene/seen-recording'
 import { areaOfBlurs, beforeBlurs, BlurredLayer, SOFT_DEVIATION, solidAfter } from './blurring'
 import { PlaneColors } from './colors'
 import { FilmReader } from './film-reader'
@@ -122,7 +124,7 @@ export class PlanesPainter {
     this.through('transition', this.canvas, blurs, (on) => this.paintCamera(frame, camera, hidden, recorded, on), hidden)
     for (const layer of frame.layers.filter(isOverlay)) {
       if (layer.kind === 'still') this.paintStill(layer, frame.lengthFactor)
-      else if (layer.kind === 'blur') this.blurArea(layer)
+      else if (layer.kind === 'blur') this.hideArea(layer)
       else if (bubbles[layer.id]) this.paintBubble(layer, bubbles[layer.id]!)
     }
     const over = this.missing.length === 0 ? await drawOver?.() : null
@@ -339,12 +341,14 @@ export class PlanesPainter {
   }
 
   /** Reads the composed picture: whatever lies beneath is hidden. */
-  private blurArea({ outline, blurPx }: BlurLayer): void {
+  private hideArea({ shape, blurPx, color }: BlurLayer): void {
     const { view: bytes, luma, u, v } = this.canvas.picture
-    for (const { place, stride, width, height, unit } of [luma, u, v]) {
-      const part = (length: number) => length / unit
-      const area = { x: part(outline.x), y: part(outline.y), width: part(outline.width), height: part(outline.height), radius: part(outline.radius) }
-      blurArea({ bytes, offset: place - luma.place, step: 1, stride, width, height }, area, part(blurPx))
+    const [red, green, blue, opacity] = color ? channelsOf(color) : [0, 0, 0, 0]
+    const cover = this.colors.planesOf(red, green, blue)
+    for (const [index, { place, stride, width, height, unit }] of [luma, u, v].entries()) {
+      const area = shape.map(({ x, y }) => ({ x: x / unit, y: y / unit }))
+      const channel = { bytes, offset: place - luma.place, step: 1, stride, width, height }
+      hideArea(channel, area, blurPx / unit, opacity > 0 ? { value: cover[index]!, opacity } : null)
     }
   }
 
@@ -367,10 +371,6 @@ function whatIsSeen({ timeMs: _1, zoom: _2, layers, ...frame }: SceneFrame, film
 
 const everything = { x: 0, y: 0, width: 1, height: 1 }
 const size = ({ width, height }: Size): Size => ({ width, height })
-
-const seenBy = <Box extends Rect>({ scale, x, y }: CameraTransform, box: Box): Box => ({
-  ...box, x: box.x * scale + x, y: box.y * scale + y, width: box.width * scale, height: box.height * scale,
-})
 
 const placedBy = (camera: CameraTransform, { outline, isSquareAbove, picture, shown }: PlacedPicture): PlacedPicture => ({
   isSquareAbove,
@@ -418,13 +418,10 @@ function boxAround(boxes: readonly Rect[]): Rect {
 const rgbOf = (color: string) => [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16) / 255) as [number, number, number]
 
 /** The camera, with how a transition moves and enlarges what it shows. */
-function cameraOf({ camera, canvas, transition: { scale, offsetX } }: SceneFrame): CameraTransform {
-  const middle = canvas.width / 2
-  return {
-    scale: camera.scale * scale,
-    x: (camera.x - middle) * scale + middle + offsetX * canvas.width,
-    y: (camera.y - canvas.height / 2) * scale + canvas.height / 2,
-  }
+function cameraOf(frame: SceneFrame): CameraTransform {
+  const { camera } = frame
+  const { scale, x, y } = transitionCamera(frame)
+  return { scale: camera.scale * scale, x: camera.x * scale + x, y: camera.y * scale + y }
 }
 
 /** Where a film covers whatever is behind it. */

@@ -1,8 +1,10 @@
 import type { AnnotationRegion } from '../../model/annotation'
 import { defaultFigureData } from '../../model/annotation'
 import type { SourceMs } from '../../model/time'
+import { boxShape, commonPart, type ConvexShape } from './convex-shape'
 import type { BlurLayer, OverlayLayer, StillContent, StillLayer } from './layers'
 import type { Rect, Size } from './layout'
+import { partOfRecording, reachOf, reachOfRecording, recordingFactor, type RecordingView } from './seen-recording'
 import { spanIndex } from './span-index'
 
 type Annotation = AnnotationRegion<SourceMs>
@@ -34,14 +36,16 @@ const known = new WeakMap<Annotation, { canvas: Size; lettersScale: number; laye
 
 /**
  * @param lettersScale how much larger than other lengths letters are
- * @param zoomScale how much larger than usual the picture beneath is shown
+ * @param view how the picture beneath is shown; absent where nothing moves it
  */
-export function annotationLayers(annotation: Annotation, canvas: Size, factor: number, lettersScale = 1, zoomScale = 1): readonly OverlayLayer[] {
+export function annotationLayers(annotation: Annotation, canvas: Size, factor: number, lettersScale = 1, view: RecordingView | null = null): readonly OverlayLayer[] {
+  if (view && annotation.onRecording) return hiddenOnRecording(annotation, view)
   let shown = known.get(annotation)
   if (shown?.canvas.width !== canvas.width || shown.canvas.height !== canvas.height || shown.lettersScale !== lettersScale) {
     shown = { canvas: { ...canvas }, lettersScale, layers: factor > 0 ? finish(annotation, canvas, factor, lettersScale) : [] }
     known.set(annotation, shown)
   }
+  const zoomScale = view ? view.camera.scale * view.transition.scale : 1
   if (annotation.type !== 'blur' || !(zoomScale > 1)) return shown.layers
   // What a blur has just made unreadable would be readable again at twice the size.
   return shown.layers.map((layer) => (layer.kind === 'blur' ? { ...layer, blurPx: layer.blurPx * zoomScale } : layer))
@@ -49,7 +53,7 @@ export function annotationLayers(annotation: Annotation, canvas: Size, factor: n
 
 function finish(annotation: Annotation, canvas: Size, factor: number, lettersScale: number): OverlayLayer[] {
   const { id, type, content, style, position, size, figureData } = annotation
-  if (type === 'blur') return blurred(annotation, canvas, factor)
+  if (type === 'blur') return hiddenOnFrame(annotation, canvas, factor)
   const place = {
     // On whole pixels letters stay sharp.
     x: Math.round((position.x / 100) * canvas.width),
@@ -63,14 +67,34 @@ function finish(annotation: Annotation, canvas: Size, factor: number, lettersSca
   return content === '' ? [] : layer({ type, text: content, style, largerBy: lettersScale })
 }
 
-function blurred({ id, position, size, style, blurIntensity, blurColor }: Annotation, canvas: Size, factor: number): OverlayLayer[] {
+/** @param factor canvas pixels for each that the annotation's lengths have */
+function hidden({ id, style, blurIntensity, blurColor }: Annotation, canvas: Size, factor: number, place: (radius: number) => Rect, within?: ConvexShape): BlurLayer[] {
   const radius = Math.max(0, Number(style.borderRadius) || 0) * factor
-  const [left, right] = coveredPixels(position.x, size.width, canvas.width, radius)
-  const [top, bottom] = coveredPixels(position.y, size.height, canvas.height, radius)
-  const place = { x: left, y: top, width: right - left, height: bottom - top }
-  const blur: BlurLayer = { kind: 'blur', id: `blur ${id}`, outline: { ...place, radius }, blurPx: blurIntensity * factor }
-  if (!blurColor || blurColor === 'transparent') return [blur]
-  return [blur, still(id, place, factor, { type: 'cover', color: blurColor, radius: radius / factor })]
+  const onCanvas = commonPart(boxShape({ ...place(radius), radius }), boxShape({ x: 0, y: 0, ...canvas, radius: 0 }))
+  const shape = within ? commonPart(onCanvas, within) : onCanvas
+  const color = !blurColor || blurColor === 'transparent' ? null : blurColor
+  return shape.length > 0 ? [{ kind: 'blur', id: `blur ${id}`, shape, blurPx: blurIntensity * factor, color }] : []
+}
+
+/** Boxes of earlier versions stay in their place on the frame, whatever moves beneath them. */
+const hiddenOnFrame = (annotation: Annotation, canvas: Size, factor: number) =>
+  hidden(annotation, canvas, factor, (radius) => {
+    const { position, size } = annotation
+    const [left, right] = coveredPixels(position.x, size.width, canvas.width, radius)
+    const [top, bottom] = coveredPixels(position.y, size.height, canvas.height, radius)
+    return { x: left, y: top, width: right - left, height: bottom - top }
+  })
+
+/** Goes wherever the recording's picture goes, grows with it and ends where it does. */
+function hiddenOnRecording(annotation: Annotation, view: RecordingView): BlurLayer[] {
+  const { position, size } = annotation
+  const part = partOfRecording(view, { x: position.x / 100, y: position.y / 100, width: size.width / 100, height: size.height / 100 })
+  return hidden(annotation, view.canvas, recordingFactor(view), (radius) => {
+    const { x, y, width, height } = reachOf(view, part)
+    // Edges on whole pixels would jerk while the picture glides: one more takes in those that are begun. And the round corners lie around the box.
+    const rim = 1 + radius * (1 - Math.SQRT1_2)
+    return { x: x - rim, y: y - rim, width: width + 2 * rim, height: height + 2 * rim }
+  }, reachOfRecording(view))
 }
 
 /** Every pixel that a box touches. At the frame's border it goes on beyond it, as a round corner there would leave a gap. */

@@ -8,6 +8,11 @@ export interface CameraTransform {
   y: number
 }
 
+/** Where a camera shows a box. */
+export const seenBy = <Box extends Rect>({ scale, x, y }: CameraTransform, box: Box): Box => ({
+  ...box, x: box.x * scale + x, y: box.y * scale + y, width: box.width * scale, height: box.height * scale,
+})
+
 const restingCamera: Readonly<CameraTransform> = Object.freeze({ scale: 1, x: 0, y: 0 })
 export const defaultZoomFocus: ZoomFocus = Object.freeze({ cx: 0.5, cy: 0.5 })
 

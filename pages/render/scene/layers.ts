@@ -1,6 +1,7 @@
 import type { AnnotationStyle, FigureData } from '../../model/annotation'
 import type { CropRegion } from '../../model/framing'
 import type { ColorMatrix } from './color-matrix'
+import type { ConvexShape } from './convex-shape'
 import type { CursorLayer } from './cursor-motion'
 import type { Rect, Size } from './layout'
 import type { RoundedRect } from '../../model/rounded-rect'
@@ -110,13 +111,6 @@ export interface ArrowContent {
   figure: FigureData
 }
 
-/** One colour over the whole box. */
-export interface CoverContent {
-  type: 'cover'
-  color: string
-  radius: number
-}
-
 /** A few lines in a rounded box, worked out word by word. */
 export interface CaptionContent {
   type: 'caption'
@@ -129,16 +123,18 @@ export interface CaptionContent {
 }
 
 /** Each type has its painter in `overlays/`. */
-export type StillContent = TextContent | ImageContent | ArrowContent | CoverContent | CaptionContent
+export type StillContent = TextContent | ImageContent | ArrowContent | CaptionContent
 
-/** Blurs whatever lies beneath it, which has to be painted first. */
+/** Hides whatever lies beneath it, which has to be painted first. */
 export interface BlurLayer {
   kind: 'blur'
   id: string
-  /** On whole pixels: one that is covered by half would show through. */
-  outline: RoundedRect
+  /** Each pixel of what is to be hidden lies in it whole: one that is covered by half would show through. */
+  shape: ConvexShape
   /** The standard deviation, as `blur()` has it on the page. */
   blurPx: number
+  /** Covers what has been blurred, as a page names it. */
+  color: string | null
 }
 
 /** Layers that lie over the camera's picture and stay where they are when it moves. */

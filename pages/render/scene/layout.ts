@@ -96,6 +96,9 @@ export function lengthFactor({ width, height }: Size): number {
   return Math.min(width / referenceCanvas.width, height / referenceCanvas.height)
 }
 
+/** How large a picture is shown, by one that just covers the reference canvas. */
+export const pictureScale = ({ width, height }: Size): number => Math.max(width / referenceCanvas.width, height / referenceCanvas.height)
+
 /**
  * How much larger than other lengths letters are. In upright and square films the shorter side alone would leave them too
  * small to read. `shape` is the film's width by its height: a preview's own canvas has rounded sides, and lines would break

@@ -126,6 +126,7 @@ export function composeScene(
 
   const cursor = stepCursor(state.cursor, project, { mask: maskRect, timeMs, lengthFactor: factor, snap })
   const camera = stepCamera(state.camera, project, { stageSize: canvas, mask: maskRect, timeMs, snap })
+  const view = { canvas, layout, camera, cameraBlur: state.camera.blur, transition }
   const shadows = videoShadowLayers(project.shadowIntensity, factor)
 
   const layers: (SceneLayer | null)[] = [
@@ -149,18 +150,15 @@ export function composeScene(
     webcamLayer(project.webcam, sizes.films?.webcam, canvas, factor, camera.scale, timeMs),
     avatarLayer(project, sizes.films?.avatar, canvas, factor, playedMs),
     ...annotationsAt(project.annotationRegions, timeMs, takenMs, heldAnnotationId).flatMap((annotation) =>
-      annotationLayers(annotation, canvas, factor, lettersScale, camera.scale * transition.scale),
+      annotationLayers(annotation, canvas, factor, lettersScale, view),
     ),
     captionLayer(project, canvas, factor, lettersScale, timeMs),
   ]
   return {
+    ...view,
     timeMs,
-    canvas,
     lengthFactor: factor,
-    layout,
     zoom: state.camera.zoom,
-    camera,
-    cameraBlur: state.camera.blur,
     transition: { ...transition, blurPx: transition.blurPx * factor },
     layers: layers.filter((layer) => layer !== null),
   }
