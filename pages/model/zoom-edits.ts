@@ -2,6 +2,7 @@ import type { CursorTelemetrySample } from './cursor'
 import { timelineEndMs } from './clip-map'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
+import type { CropRegion } from './framing'
 import type { Span } from './region'
 import { nextRegionIdNumber, placedSpan } from './region'
 import { selectedIds, selectionOf } from './selection'
@@ -66,15 +67,28 @@ export const setDepthOfAllZooms = (document: EditorDocument, depth: ZoomDepth): 
   logged: { action: 'zoom-depth-all', details: { depth } },
 })
 
+/** One that only follows the cursor never had a place of its own. */
+const isPlaceless = ({ mode, focus }: ZoomRegion) => mode !== 'manual' && focus.cx === 0.5 && focus.cy === 0.5
+
+/**
+ * Another part of the recording is shown: the zooms look where they did. What they look at may be cut off now, and is found
+ * again once it is back.
+ */
+export function keepZoomPlaces(document: EditorDocument, before: CropRegion, after: CropRegion): EditorDocument {
+  const zoomRegions = document.zoomRegions.map((zoom) => {
+    if (isPlaceless(zoom)) return zoom
+    const { cx, cy } = zoom.focus
+    return { ...zoom, focus: { cx: (before.x + cx * before.width - after.x) / after.width, cy: (before.y + cy * before.height - after.y) / after.height } }
+  })
+  return edit(document, { zoomRegions })
+}
+
 /**
  * Whether the selected zooms follow the cursor or keep a place of their own. One that never had a place begins with what it
  * has shown so far.
  */
 export const setZoomMode = (document: EditorDocument, mode: NonNullable<ZoomRegion['mode']>, shownBy: (zoom: ZoomRegion) => ZoomFocus) =>
-  changeZooms(document, selectedIds(document, 'zoom'), (zoom) => {
-    const isPlaceless = zoom.mode !== 'manual' && zoom.focus.cx === 0.5 && zoom.focus.cy === 0.5
-    return { mode, ...(mode === 'manual' && isPlaceless && { focus: clampZoomFocus(shownBy(zoom)) }) }
-  })
+  changeZooms(document, selectedIds(document, 'zoom'), (zoom) => ({ mode, ...(mode === 'manual' && isPlaceless(zoom) && { focus: clampZoomFocus(shownBy(zoom)) }) }))
 
 export function deleteZooms(document: EditorDocument, ids: readonly string[]): Edit {
   const zoomRegions = document.zoomRegions.filter(({ id }) => !ids.includes(id))

@@ -6,6 +6,7 @@ import type { CursorTelemetrySample } from '../../model/cursor'
 import { fitToRecording, trackingOf, type ClipTracking } from '../../model/clip-tracks'
 import { edit, openDocument, type Edit, type EditorDocument, type Operation } from '../../model/editor-document'
 import type { EditorState } from '../../model/editor-state'
+import type { CropRegion } from '../../model/framing'
 import { emptyEditHistory, extendEdit, recordEdit, redoEdit, rewriteHistory, undoEdit, type EditHistory } from '../../model/edit-history'
 import type { Voices } from '../../model/heard-sounds'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
@@ -15,6 +16,7 @@ import { stripZoomMotionBlurTuning, type StoredEditorState } from '../../model/p
 import { patched } from '../../model/values'
 import { deepEqual } from '../../model/deep-equal'
 import { clearSelection, selectRegion } from '../../model/selection-edits'
+import { keepZoomPlaces } from '../../model/zoom-edits'
 import type { TextToWrite } from '../../panels/annotation-settings'
 import { sectionForSelection, type PanelSection } from '../../panels/settings-section'
 import { recordEditorAction } from '../../shell/action-log'
@@ -268,8 +270,19 @@ export class EditorSession {
   /** Changes settings, which undo does not cover; the lasting ones become the user's preferences. */
   change(settings: Partial<EditorState>): void {
     if (this.state.isSwitching) return
-    this.store.setState(({ document }) => ({ document: edit(document, settings) }))
+    const { document, history } = this.cropped(settings.cropRegion)
+    this.store.setState({ history, document: edit(document, settings) })
     if (this.keepsPreferences) saveEditorPreferencesSoon(settings as Partial<EditorPreferences>)
+  }
+
+  /** A crop is no step of the history, so the zooms of all its steps keep their places. */
+  private cropped(cropRegion?: CropRegion): Pick<SessionState, 'document' | 'history'> {
+    const { document, history } = this.state
+    if (!cropRegion || deepEqual(cropRegion, document.cropRegion)) return { document, history }
+    const change = (before: EditorDocument) => keepZoomPlaces(before, document.cropRegion, cropRegion)
+    const changed = rewriteHistory(history, document, change)
+    if (this.action?.history === history) this.action.history = changed
+    return { document: change(document), history: changed }
   }
 
   /** A recording that could not follow the pointer has none to draw: then the user is told why. */

@@ -6,10 +6,11 @@ import { addAnnotation, deleteAnnotation } from '../../model/annotation-edits'
 import { removeAvatar } from '../../model/avatar-edits'
 import { splitClip, setClipSpeed, deleteClip } from '../../model/clip-edits'
 import type { Operation } from '../../model/editor-document'
+import { defaultCropRegion } from '../../model/framing'
 import type { ProjectFile } from '../../model/project-file'
 import { clearSelection, selectRegion, selectZoom } from '../../model/selection-edits'
 import { timelineMs } from '../../model/time'
-import { addZoom, setZoomFocus } from '../../model/zoom-edits'
+import { addZoom, setZoomFocus, setZoomMode } from '../../model/zoom-edits'
 import type { NarrationEditor } from '../../narration/narration-editor'
 import { unstoredWork } from '../../shell/unstored-work'
 import { narrationEditor } from '../narration/narration-editor'
@@ -137,6 +138,28 @@ test('a drag is one step to take back, however often it changes the document; th
   expect(shownFocus()).toEqual(focus)
   session.redo()
   expect(shownFocus().cx).toBeCloseTo(0.3)
+})
+
+test('a manual zoom looks where it did after a crop, however often a side goes back and forth, and so after undo', async () => {
+  const session = await opened()
+  session.commit((document) => addZoom(document, { startMs: timelineMs(1000), endMs: timelineMs(2000) }))
+  session.commit((document) => setZoomMode(document, 'manual', () => ({ cx: 0.3, cy: 0.5 })))
+  const { id } = session.state.document.zoomRegions[0]!
+  session.commit((document) => setZoomFocus(document, id, { cx: 0.8, cy: 0.5 }))
+  /** In the whole picture. */
+  const place = () => {
+    const { zoomRegions: [zoom], cropRegion: { x, width } } = session.state.document
+    return x + zoom!.focus.cx * width
+  }
+  session.startAction()
+  // Over both places, and back.
+  for (const x of [0.1, 0.5, 0.9, 0.2]) session.change({ cropRegion: { x, y: 0, width: 1 - x, height: 1 } })
+  expect(place()).toBeCloseTo(0.8)
+  session.undo()
+  expect(place()).toBeCloseTo(0.3)
+  session.change({ cropRegion: defaultCropRegion })
+  session.redo()
+  expect(place()).toBeCloseTo(0.8)
 })
 
 test('a video whose length comes late, or grows, has clips only then, and undo never shortens it', async () => {
