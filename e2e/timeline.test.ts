@@ -115,7 +115,7 @@ test('under the playhead lies what was just cut, and a folded row takes nothing'
   await waitFor('no cut', () => spans(saved().clipRegions).startsWith('0-12 '))
 
   await application.click(page, '[aria-label^="Add speed point"]')
-  await drag('row-clip', 9, 10)
+  await drag('row-clip', 9, 10.2)
   await waitFor('the time to go with its picture', async () => (await shownTime()) === '0:10')
   await screen.press('ctrl+z', 'ctrl+z')
   await waitFor('no speed point', () => spans(saved().clipRegions).startsWith('0-12 '))

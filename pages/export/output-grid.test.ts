@@ -34,6 +34,16 @@ test('overlapping speed ranges: the earlier one wins, the rest plays at its own 
   ])
 })
 
+test('a picture that a cut was made at is the first one behind it, wherever within a millisecond it begins', () => {
+  const shown = [24, 25, 30, 50, 60].flatMap((fps) => Array.from({ length: 120 }, (_, picture) => {
+    const pictureSec = (picture + 1) / 60
+    const cutSec = Math.ceil(pictureSec * 1000 - 0.01) / 1000
+    const slots = [...outputSlots([{ startSec: 0, endSec: cutSec, speed: 1 }, { startSec: 10, endSec: 11, speed: 1 }], fps)]
+    return slots.filter(({ sourceSec, pieceEndSec }) => sourceSec < 10 && (sourceSec >= pictureSec - 1e-9 || pieceEndSec > pictureSec))
+  }).flat())
+  expect(shown).toEqual([])
+})
+
 test('however many cuts there are, the frames stay on one grid and show their own piece', () => {
   const cuts = fc.array(fc.tuple(fc.integer({ min: 0, max: 60_000 }), fc.integer({ min: 1, max: 900 })), { maxLength: 60 })
   const speeds = fc.array(

@@ -27,14 +27,14 @@ export interface OutputSlot {
   sourceSec: number
   /** How much source time one output frame covers here. */
   stepSec: number
-  /** Where the footage around this moment ends: what comes after has been cut away or belongs to the next piece. */
+  /** Where the footage around this moment ends: pictures that come after have been cut away or belong to the next piece. */
   pieceEndSec: number
 }
 
-/** Exact products such as 0.1 x 30 come out a hair above the whole number; they still belong to it. */
-const ROUNDING_SLACK = 1e-6
+/** Cuts lie on whole milliseconds. A frame that begins within the one before a cut is meant to be the first one behind it. */
+const CUT_SLACK_SEC = 0.001
 
-const firstFrameAt = (outputSec: number, fps: number) => Math.max(0, Math.ceil(outputSec * fps - ROUNDING_SLACK))
+const firstFrameAt = (outputSec: number, fps: number) => Math.max(0, Math.ceil((outputSec - CUT_SLACK_SEC) * fps))
 
 /** The recording without its trims. Nothing outside the recording survives, whatever the trims say. */
 export function computeSegments(durationSec: number, trims: readonly TimeRange[] = []): KeptSpan[] {
@@ -94,7 +94,7 @@ export function* outputSlots(pieces: readonly PacedSpan[], fps: number): Generat
     const endSec = outputSec + (piece.endSec - piece.startSec) / piece.speed
     for (let frame = firstFrameAt(outputSec, fps); frame < firstFrameAt(endSec, fps); frame += 1) {
       const sourceSec = piece.startSec + (frame / fps - outputSec) * piece.speed
-      yield { frame, sourceSec: Math.max(piece.startSec, sourceSec), stepSec: piece.speed / fps, pieceEndSec: piece.endSec }
+      yield { frame, sourceSec: Math.max(piece.startSec, sourceSec), stepSec: piece.speed / fps, pieceEndSec: piece.endSec - CUT_SLACK_SEC * piece.speed }
     }
     outputSec = endSec
   }

@@ -17,7 +17,7 @@ export const tellUnreadableSound = () =>
   void toast.error('Could not read audio file', { description: 'The selected file may be corrupted or in an unsupported format.' })
 
 /** Asks for a file and puts it where the playhead stands now, on a row of its own. The film may play on while the user looks for it. */
-export const addSound = ({ session, transport }: Editor, atMs = transport.timelineMs) => session.ifStillOpen(askForSound, (sound) => {
+export const addSound = ({ session, transport }: Editor, atMs = transport.pictureMs) => session.ifStillOpen(askForSound, (sound) => {
   if (!sound || !(transport.endMs > 0)) return
   const { path, lengthMs } = sound
   if (lengthMs <= 0) return tellUnreadableSound()

@@ -18,7 +18,7 @@ import type { SuggestionOutcome } from '../session/cursor-tracking'
 import { addSound } from './add-sound'
 
 function addZoomAtPlayhead({ session, transport }: Editor): void {
-  const span = roomForZoom(session.state.document, transport.timelineMs, session.state.durationSec * 1000)
+  const span = roomForZoom(session.state.document, transport.pictureMs, session.state.durationSec * 1000)
   if (span) return session.select((document) => addZoom(document, span))
   toast.error('Cannot place zoom here', {
     description: 'Zoom already exists here or there is not enough room before the next zoom or clip end.',
@@ -52,7 +52,7 @@ async function suggestZooms({ session, tracking }: Editor): Promise<void> {
 }
 
 function addAnnotationAtPlayhead({ session, transport }: Editor, track?: number): void {
-  const span = roomForAnnotation(transport.timelineMs, transport.endMs)
+  const span = roomForAnnotation(transport.pictureMs, transport.endMs)
   if (!span) return
   session.select((document) => addAnnotation(document, span, track ?? newTrackIndex(document.annotationRegions)))
   session.write(selectedId(session.state.document, 'annotation')!)
@@ -87,16 +87,16 @@ export const editCommands = {
   addAnnotation: (editor: Editor) => addAnnotationAtPlayhead(editor, 0),
   addAnnotationLayer: (editor: Editor) => addAnnotationAtPlayhead(editor),
   addSoundLayer: (editor: Editor) => void addSound(editor),
-  addKeyframe: ({ timeline, transport, session }: Editor) => timeline.addKeyframe(shownMomentAt(transport.timelineMs, session.state.document.clipRegions)),
+  addKeyframe: ({ timeline, transport, session }: Editor) => timeline.addKeyframe(shownMomentAt(transport.pictureMs, session.state.document.clipRegions)),
   suggestZooms: (editor: Editor) => void suggestZooms(editor),
   splitClip: (editor: Editor) => commitOrSay(
-    editor, (document) => splitClip(document, editor.transport.timelineMs), 'Nothing to split here', 'Move the playhead to the middle of a clip.',
+    editor, (document) => splitClip(document, editor.transport.cutMs), 'Nothing to split here', 'Move the playhead to the middle of a clip.',
   ),
   trimToEnd: (editor: Editor) => commitOrSay(
-    editor, (document) => trimToEnd(document, editor.transport.timelineMs), 'Nothing to trim here', 'Move the playhead to where the video should end.',
+    editor, (document) => trimToEnd(document, editor.transport.cutMs), 'Nothing to trim here', 'Move the playhead to where the video should end.',
   ),
   addSpeedPoint: (editor: Editor) => commitOrSay(
-    editor, (document) => addSpeedPoint(document, editor.transport.timelineMs), 'No speed point can be added here', 'Move the playhead to the middle of a clip that has none.',
+    editor, (document) => addSpeedPoint(document, editor.transport.cutMs), 'No speed point can be added here', 'Move the playhead to the middle of a clip that has none.',
   ),
   restoreTail: ({ session }: Editor) => session.commit((document) => restoreTrimmedTail(document, session.state.durationSec * 1000)),
   deleteRegion,

@@ -1,5 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { defaultIntroOutroConfig, defaultIntroOutroSide } from '../../model/cards'
+import { setClipSpeed, splitClip } from '../../model/clip-edits'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { combinedMs, timelineMs } from '../../model/time'
 import type { VideoPlaybackHandle } from '../../render/preview/video-playback'
@@ -119,6 +120,23 @@ test('the playhead counts before 0 within the intro and behind the end within th
     return [transport.timelineMs, transport.filmMs]
   })
   expect(places).toEqual([[-1500, 500], [3000, 5000], [10_250, 12_250]])
+})
+
+test.each([
+  ['begins with it', { takenMs: 3016.667 }, [3016, 3017]],
+  ['begins with it, also where it began on the millisecond', { takenMs: 3000 }, [3000, 3000]],
+  ['is done at the playhead where it has stood for long, as a still screen does', { takenMs: 1000 }, [3030, 3030]],
+  ['stays behind the cut where the clip begins within it', { takenMs: 3000, splitMs: 3020 }, [3020, 3020]],
+  ['takes twice the speed into account', { takenMs: 3016.667, speed: 2 }, [1508, 1509]],
+  ['is done at the playhead while the film plays', { takenMs: 3016.667, plays: true }, [3030, 3030]],
+])('what is done at a standing picture %s', (_name, { takenMs, splitMs = 0, speed = 1, plays = false }: { takenMs: number; splitMs?: number; speed?: number; plays?: boolean }, expected) => {
+  const { act, transport, session } = openFilm({ intro: false, outro: false })
+  if (splitMs) session.commit((document) => splitClip(document, timelineMs(splitMs)))
+  if (speed !== 1) session.commit((document) => setClipSpeed(document, document.clipRegions[0]!.id, speed))
+  act(String(3.03 / speed))
+  if (plays) act('toggle')
+  Object.assign(transport.preview!, { takenMs })
+  expect([transport.pictureMs, transport.cutMs]).toEqual(expected)
 })
 
 test('each moment belongs to one band', () => {

@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { CardBand } from '../../model/cards'
-import { sourceToTimelineMs, timelineEndMs, timelineToSourceMs } from '../../model/clip-map'
+import { clipSpeed } from '../../model/clip'
+import { mapClipSegments, sourceToTimelineMs, timelineEndMs, timelineToSourceMs } from '../../model/clip-map'
 import { playedToSourceMs, sourceToPlayedMs } from '../../model/played-timeline'
 import { combinedMs, playedMs, sourceMs, timelineMs, type PlayedMs, type SourceMs, type TimelineMs } from '../../model/time'
 import { clampRange } from '../../model/values'
@@ -34,6 +35,10 @@ export interface TransportState {
 const SKIP_MS = 5000
 /** Nearer marks count as the place where the playhead already is. */
 const SAME_PLACE_MS = 50
+/** Pictures of a moving screen stand for less. */
+const STILL_PICTURE_MS = 100
+/** Pictures are timed in microseconds. */
+const HAIR_MS = 0.01
 /** The last picture of a recording may be this far from its end. */
 const LAST_PICTURE_MS = 150
 
@@ -98,6 +103,25 @@ export class Transport {
     if (card?.band === 'intro') return timelineMs((cardProgress - 1) * this.cards.introMs)
     if (card) return timelineMs(this.endMs + cardProgress * this.cards.outroMs)
     return sourceToTimelineMs(time, this.session.state.document.clipRegions)
+  }
+
+  /** When the picture that stands still at the playhead began to show. Those of a still screen stand for seconds: there it is the playhead that counts. */
+  private get pictureBeganMs(): number {
+    const { card, sourceMs: time } = this.store.getState()
+    const takenMs = this.player?.takenMs ?? time
+    const clip = mapClipSegments(this.session.state.document.clipRegions).find(({ sourceStartMs, sourceEndMs }) => sourceStartMs <= time && time < sourceEndMs)
+    if (card || this.plays || takenMs > time || time - takenMs >= STILL_PICTURE_MS || !clip) return this.timelineMs
+    return clip.timelineStartMs + Math.max(0, takenMs - clip.sourceStartMs) / clipSpeed(clip.clip)
+  }
+
+  /** Where something begins that is put on what the user sees: no picture of it is left out. */
+  get pictureMs(): TimelineMs {
+    return timelineMs(Math.floor(this.pictureBeganMs + HAIR_MS))
+  }
+
+  /** Where a cut is made: the picture that the user sees is the first one behind it. */
+  get cutMs(): TimelineMs {
+    return timelineMs(Math.ceil(this.pictureBeganMs - HAIR_MS))
   }
 
   /** How much of the recording's part has gone by. */

@@ -31,6 +31,8 @@ const watchMs = 50
 const seldomMs = 40
 /** The media's frames and the edit's times do not fall together exactly. */
 const hairSec = 0.001
+/** Cuts lie on whole milliseconds: a picture that begins within the one before a cut is the first one behind it. */
+const cutSlackMs = 0.99
 
 export function clampPlaybackRate(speed: number): number {
   return Number.isFinite(speed) && speed > 0 ? Math.min(speed, highestRate) : 1
@@ -284,8 +286,7 @@ export class PreviewPlaybackController {
   }
 
   private trimAt(seconds: number): TrimRegion | null {
-    // The element counts in microseconds, so the end of a cut may come back a hair early.
-    return spanIndex(this.options.plan().trimRegions).at(seconds * 1000 + 0.01)
+    return spanIndex(this.options.plan().trimRegions).at(seconds * 1000 + cutSlackMs)
   }
 
   /** NaN until the media knows its length. */
