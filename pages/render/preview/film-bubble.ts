@@ -37,6 +37,8 @@ export class FilmBubble {
   paint(layer: FilmLayer | null, timeMs: number, speed: number, playing: boolean): void {
     if (this.root.hidden !== !layer) this.root.hidden = !layer
     if (!layer) return this.rest()
+    // Following its time, a film has no picture for a moment.
+    this.isSeeThrough ??= this.video && this.video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA ? letsThrough(this.video) : null
     // Until its own time has come a film stands still: running ahead, it would stay ahead of the words.
     const plays = playing && layer.timeSec > 0
     // The avatar goes by the edited video, whose clips may run at any speed.
@@ -47,7 +49,6 @@ export class FilmBubble {
     if (this.image) this.image.hidden = Boolean(this.video?.videoWidth)
 
     const { outline, picture, shadow, mirror } = layer
-    this.isSeeThrough ??= this.video && this.video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA ? letsThrough(this.video) : null
     const shadowAlpha = this.isSeeThrough ? 0 : shadow.alpha
     const look = JSON.stringify([outline, picture, shadow, mirror, shadowAlpha])
     if (look === this.drawn) return
