@@ -7,7 +7,7 @@ import { getVideoAudioFallbackPaths } from '../library/companion-audio'
 import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { findStagedFrames, framePattern } from './card-frames'
 import { ensureStingFile } from './card-sting'
-import { colorScaling, completeColors, nameColors } from './clip-colors'
+import { colorScaling, completeColors, fromHighRange, nameColors } from './clip-colors'
 import type { ClipEncodeParams } from './clip-params'
 import { colorsIn, countSoundChannels, probeVideo } from './media-probe'
 import { describeProcessFailure, runTrackedProcess } from './tracked-process'
@@ -80,7 +80,8 @@ async function encodeOwnVideo(videoPath: string, { params, setId, signal }: Card
   const { lengthSec, video } = await probeVideo(videoPath, signal)
   // Where these leave their colours open, players take BT.601, however large the picture is.
   const isAlwaysStandard = video.codec_name === 'vp9' || video.codec_name === 'av1'
-  const ownColors = completeColors(colorsIn(video), isAlwaysStandard ? 0 : video.height)
+  const highRange = fromHighRange(colorsIn(video))
+  const ownColors = highRange.length > 0 ? completeColors({}, 1080) : completeColors(colorsIn(video), isAlwaysStandard ? 0 : video.height)
   const even = (side: string) => `'2*round(${side}/2)'`
   // FFmpeg's own decoders of these drop what is transparent.
   const decoder = video.tags?.alpha_mode === '1' && { vp8: 'libvpx', vp9: 'libvpx-vp9' }[video.codec_name ?? '']
@@ -88,6 +89,7 @@ async function encodeOwnVideo(videoPath: string, { params, setId, signal }: Card
   const filters = [
     // On black, as players show it.
     ...(isTransparent ? ['premultiply=inplace=1'] : []),
+    ...highRange,
     `scale=w=${even(`min(${width},${height}*dar)`)}:h=${even(`min(${height},${width}/dar)`)}:${colorScaling(ownColors, 'in')}:${colorScaling(colors)}:flags=bicubic+accurate_rnd+full_chroma_int`,
     `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:black`, 'setsar=1', `format=${pixFmt}`, `fps=${fps}:start_time=0`,
     'tpad=stop=-1:stop_mode=clone', nameColors(colors),

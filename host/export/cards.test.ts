@@ -256,7 +256,15 @@ test('where a disk is full, a film is saved without its cards, and one card alon
 /** Green all over, and see-through at both sides. */
 const hasClearSides = "format=yuva444p,geq=lum='lum(X,Y)':cb='cb(X,Y)':cr='cr(X,Y)':a='255*between(X,16,79)'"
 
+/** As phones film, in ten bits. */
+const inHighRange = (transfer: string) => [
+  'scale=out_color_matrix=bt709,format=yuv444p,setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709:range=tv', 'zscale=t=linear:npl=203',
+  'format=gbrpf32le', 'zscale=p=bt2020', `zscale=t=${transfer}:m=bt2020nc:r=tv:npl=203`, 'format=yuv420p10le',
+].join()
+
 const clips = [
+  { clip: 'a phone has filmed in high dynamic range', filter: inHighRange('arib-std-b67') },
+  { clip: 'has the high dynamic range of cinemas', filter: inHighRange('smpte2084') },
   { clip: 'a page has recorded, without a length', file: 'clip.webm', codecs: ['-c:v', 'libvpx', '-c:a', 'libopus', '-f', 'webm', '-live', '1'], sound: ['-f', 'lavfi', '-i', 'sine=d=1'] },
   { clip: 'is called as FFmpeg calls its tracks, and begins late', file: 'clip.webm', codecs: ['-metadata', 'title=Tutorial Video: how to', '-output_ts_offset', '10'] },
   { clip: 'leaves its colours to the player', size: '1280x720', filter: 'scale=out_color_matrix=bt709,format=yuv420p,setparams=colorspace=unknown', isWide: true },

@@ -20,6 +20,18 @@ export function nameColors({ matrix, primaries, transfer, range }: ClipColors): 
   return names.length > 0 ? `setparams=${names.map((entry) => entry.join('=')).join(':')}` : 'null'
 }
 
+/** How films in high dynamic range code brightness, as phones take them. */
+const highRangeTransfers = ['arib-std-b67', 'smpte2084']
+
+/**
+ * Filters for a film in high dynamic range, behind which its colours are the usual ones of high definition. White is as bright
+ * there as paper; what is brighter still becomes white.
+ */
+export const fromHighRange = ({ transfer = '', matrix = 'bt2020nc', primaries = 'bt2020' }: ClipColors): string[] =>
+  highRangeTransfers.includes(transfer)
+    ? [`zscale=tin=${transfer}:min=${matrix}:pin=${primaries}:t=linear:npl=203`, 'format=gbrpf32le', 'zscale=p=bt709', 'tonemap=clip', 'zscale=t=bt709:m=bt709:r=tv']
+    : []
+
 /** What players take for granted where a film doesn't say. */
 export function completeColors({ matrix, primaries, transfer, range }: ClipColors, height: number): Required<ClipColors> {
   const usual = height >= 720 ? 'bt709' : 'smpte170m'
