@@ -399,6 +399,7 @@ export const en = {
       webcam: 'Webcam',
       webcamFootage: 'Webcam Footage',
       webcamFootageDescription: 'No webcam footage linked to this video',
+      webcamFootageMissing: 'This file is missing',
       uploadWebcamFootage: 'Upload footage',
       replaceWebcamFootage: 'Replace footage',
       removeWebcamFootage: 'Remove footage',

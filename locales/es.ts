@@ -362,6 +362,7 @@ export const es: Translations['es'] = {
       webcam: 'Cámara',
       webcamFootage: 'Vídeo de la cámara',
       webcamFootageDescription: 'Sin vídeo de la cámara vinculado',
+      webcamFootageMissing: 'No se encuentra este archivo',
       uploadWebcamFootage: 'Cargar vídeo',
       replaceWebcamFootage: 'Reemplazar vídeo',
       removeWebcamFootage: 'Quitar vídeo',

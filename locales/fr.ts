@@ -362,6 +362,7 @@ export const fr: Translations['fr'] = {
       webcam: 'Webcam',
       webcamFootage: 'Vidéo de la webcam',
       webcamFootageDescription: 'Aucune vidéo de webcam associée',
+      webcamFootageMissing: 'Ce fichier est introuvable',
       uploadWebcamFootage: 'Importer une vidéo',
       replaceWebcamFootage: 'Remplacer la vidéo',
       removeWebcamFootage: 'Retirer la vidéo',

@@ -374,6 +374,7 @@ export const it: Translations['it'] = {
       webcam: 'Webcam',
       webcamFootage: 'Video della webcam',
       webcamFootageDescription: 'Nessun video della webcam collegato a questo video',
+      webcamFootageMissing: 'Questo file non è stato trovato',
       uploadWebcamFootage: 'Carica video',
       replaceWebcamFootage: 'Sostituisci video',
       removeWebcamFootage: 'Rimuovi video',

@@ -362,6 +362,7 @@ export const ko: Translations['ko'] = {
       webcam: '웹캠',
       webcamFootage: '웹캠 영상',
       webcamFootageDescription: '이 비디오에 연결된 웹캠 영상이 없습니다',
+      webcamFootageMissing: '이 파일을 찾을 수 없습니다',
       uploadWebcamFootage: '영상 불러오기',
       replaceWebcamFootage: '영상 교체',
       removeWebcamFootage: '영상 제거',

@@ -362,6 +362,7 @@ export const nl: Translations['nl'] = {
       webcam: 'Webcam',
       webcamFootage: 'Webcambeelden',
       webcamFootageDescription: 'Geen webcambeelden gekoppeld aan deze video',
+      webcamFootageMissing: 'Dit bestand ontbreekt',
       uploadWebcamFootage: 'Beelden laden',
       replaceWebcamFootage: 'Vervangen',
       removeWebcamFootage: 'Verwijderen',

@@ -362,6 +362,7 @@ export const ptBR: Translations['pt-BR'] = {
       webcam: 'Webcam',
       webcamFootage: 'Vídeo da webcam',
       webcamFootageDescription: 'Nenhum vídeo da webcam vinculado a este vídeo',
+      webcamFootageMissing: 'Este arquivo não foi encontrado',
       uploadWebcamFootage: 'Carregar vídeo',
       replaceWebcamFootage: 'Substituir vídeo',
       removeWebcamFootage: 'Remover vídeo',

@@ -364,6 +364,7 @@ export const zhCN: Translations['zh-CN'] = {
       webcam: '摄像头',
       webcamFootage: '摄像头录像',
       webcamFootageDescription: '此视频尚未关联摄像头录像',
+      webcamFootageMissing: '找不到此文件',
       uploadWebcamFootage: '选择录像',
       replaceWebcamFootage: '更换录像',
       removeWebcamFootage: '移除录像',

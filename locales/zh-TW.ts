@@ -357,6 +357,7 @@ export const zhTW: Translations['zh-TW'] = {
       webcam: '攝影機',
       webcamFootage: '攝影機影片',
       webcamFootageDescription: '尚未連結攝影機影片',
+      webcamFootageMissing: '找不到此檔案',
       uploadWebcamFootage: '選擇影片',
       replaceWebcamFootage: '更換影片',
       removeWebcamFootage: '移除影片',

@@ -56,6 +56,7 @@ test.each([
   ['that breaks off', signed(extension('1.0').subarray(0, 60)), /unpacked/],
   ['without a manifest', signed(makeZip({ 'readme.txt': 'Hello' })), /no manifest\.json/],
   ['that nobody has published', () => {}, /The download server answered 404/],
+  ['of a build that knows no server', () => void vi.stubEnv('TAVRIX_CDN_BASE', ''), /does not know where/],
 ])('an archive %s changes nothing', async (_what, offer, error) => {
   offer()
   expect(await downloadBrowserExtension()).toEqual({ ok: false, error: expect.stringMatching(error) })

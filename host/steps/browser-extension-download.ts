@@ -10,7 +10,7 @@ import type { BrowserExtensionState, ExtensionDownload } from '../../bridge/reco
 import { readBody } from '../../desktop/read-body'
 import { USER_DATA_DIR } from '../storage/folders'
 import { isMissingFile, parseJsonText, readRecord, renameIfThere, replaceFile } from '../storage/json-file'
-import { appVersion, getCdnBase } from '../release'
+import { appVersion, getCdnBase, hasServer } from '../release'
 import { isSignedByMaker } from '../release-signature'
 import { makeTempFolder, removeFolder } from '../storage/temp-folders'
 import { getBrowserExtensionDir, readExtensionVersion } from './browser-extension-folder'
@@ -90,6 +90,7 @@ async function replaceExtension({ exactReleaseOnly = false }): Promise<Extension
 }
 
 async function loadSignedArchive(exactReleaseOnly: boolean): Promise<Buffer> {
+  if (!hasServer()) throw new Refusal('This Tavrix does not know where its browser extension is published. Start it with the address of its maker’s server in TAVRIX_CDN_BASE.')
   let address = `${getCdnBase()}/${appVersion}/${ARCHIVE}`
   let answer = await load(address, wholeArchive)
   if (!answer?.ok && exactReleaseOnly) throw new Refusal(`No extension is published for Tavrix ${appVersion}.`)

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { pageObjects } from '../shell/page-objects'
 import { resolveLocalMediaUrl } from './media-address'
 
 /**
@@ -19,4 +20,20 @@ export function useMediaUrl(path: string | null | undefined, version?: number): 
 
   if (!resolved || resolved.path !== path) return null
   return version === undefined ? resolved.url : `${resolved.url}&version=${version}`
+}
+
+/** Whether the host finds the file no more. */
+export function useIsMissing(path: string | null): boolean {
+  const [missing, setMissing] = useState<string | null>(null)
+
+  useEffect(() => {
+    if (!path) return
+    let gone = false
+    pageObjects.appApi?.getLocalMediaUrl(path).then(({ success }) => gone || setMissing(success ? null : path), () => {})
+    return () => {
+      gone = true
+    }
+  }, [path])
+
+  return missing !== null && missing === path
 }

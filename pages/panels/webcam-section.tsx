@@ -1,3 +1,4 @@
+import { useIsMissing } from '../media/use-media-url'
 import type { BubblePosition, WebcamSettings } from '../model/bubble'
 import { defaultCropRegion } from '../model/framing'
 import { positionPresetAnchor, resolveWebcamCorner } from '../render/scene/overlay-geometry'
@@ -37,12 +38,14 @@ export function WebcamSection({ webcam, onChange, opened, footage, film }: Webca
     onChange({ ...opened, enabled, sourcePath, timeOffsetMs })
   }
   const isCustom = webcam.positionPreset === 'custom'
+  const isMissing = useIsMissing(webcam.sourcePath)
 
   return (
     <>
       <SectionBlock title={t('effects.webcamFootage')}>
         <p className="text-xs leading-snug wrap-anywhere text-muted-foreground">
           {webcam.sourcePath ? pathBaseName(webcam.sourcePath) : t('effects.webcamFootageDescription')}
+          {isMissing && <span role="status" className="block text-destructive-text">{t('effects.webcamFootageMissing')}</span>}
         </p>
         <div className="flex gap-2">
           <Button variant="outline" size="sm" className="h-8 flex-1 shadow-none" onClick={footage.onLink}>
