@@ -238,11 +238,17 @@ export interface CaptureSessionMeta {
   finalDurationMs?: number
 }
 
-export interface CapturedEventsResult {
-  events: CapturedEvent[]
-  sessionId: string | null
+/** For which recording something was captured or written. */
+export interface TakeMark {
+  /** Of its files, without their endings. What earlier versions have stored names none. */
+  takeName?: string | null
   /** Wall clock. */
   videoStartedAt: number | null
+}
+
+export interface CapturedEventsResult extends TakeMark {
+  events: CapturedEvent[]
+  sessionId: string | null
 }
 
 /** A browser profile whose extension is connected now. */

@@ -2,6 +2,7 @@
 // The host takes the steps itself: those of the recording that the editor shows.
 
 import * as z from 'zod/mini'
+import type { TakeMark } from './records'
 
 export type NarrationLanguage = 'hi' | 'hinglish' | 'en'
 export type ScriptStyle = 'demo' | 'problem' | 'tour' | 'story'
@@ -105,12 +106,10 @@ export interface RefinedScript {
 }
 
 /** A script that the service wrote by itself after a recording. */
-export interface ReadyScript {
+export interface ReadyScript extends TakeMark {
   /** Of the capture session. */
   sessionId: string
   script: string
-  /** Of its recording's first picture: what tells the page which one it is for. */
-  videoStartedAt: number | null
 }
 
 /** An earlier recording of the same walkthrough. */

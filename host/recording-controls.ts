@@ -3,6 +3,7 @@ import { filmClock } from './capture/cursor-telemetry'
 import { coverInFilm } from './capture/direct-capture'
 import { stopNativeRecording } from './capture/native-recorder'
 import { runningCapture } from './capture/running-capture'
+import { lastTakeName } from './capture/take-name'
 import { cancelCountdown } from './windows/countdown'
 import { letMouseThroughBar, showHudWindow } from './windows/hud-window'
 import { noteRecorder } from './recording-state'
@@ -23,7 +24,7 @@ export function handleRecordingStateChange(recording: boolean, sourceName: strin
   getHudWindow()?.guardPlace(recording ? coverInFilm() : null)
   updateTray(recording ? sourceName : null)
   const film = recording ? filmClock() : null
-  if (film) markCaptureVideoStart(film)
+  if (film) markCaptureVideoStart(film, lastTakeName())
   else stopCapturedFilm()
   if (!recording && getHudWindow()) void showHudWindow()
 }

@@ -10,7 +10,7 @@ import { isRecording } from '../recording-state'
 import { appVersion } from '../release'
 import { refreshAiAccess } from '../scripts/ai-access'
 import { getAuthStatus } from '../service/stored-sign-ins'
-import { getActiveCaptureSession, getCapturedEvents } from '../steps/capture-session'
+import { getActiveCaptureSession, getStepsSoFar } from '../steps/capture-session'
 import { listConnectedExtensions } from '../steps/browser-extension-connections'
 import { runEditorAutomation } from './editor-automation'
 import { formatEventLine } from './event-line'
@@ -62,10 +62,10 @@ function addRecorderTools(server: McpServer): void {
   server.registerTool('recorder_status', {
     description: 'Is Tavrix recording, how many browser steps were captured, and is the user logged in (needed for AI script + voice).',
   }, async () => {
-    const { events } = await getCapturedEvents()
+    const steps = await getStepsSoFar()
     const [{ selectedRepoName }, access] = await Promise.all([getAuthStatus(), refreshAiAccess()])
     return toolText({
-      recording: isRecording(), sessionId: getActiveCaptureSession()?.id ?? null, capturedSteps: events.length,
+      recording: isRecording(), sessionId: getActiveCaptureSession()?.id ?? null, capturedSteps: steps.length,
       // Testers may have their scripts written, too.
       loggedIn: access.ok, repo: selectedRepoName,
       extensionsConnected: await listConnectedExtensions(),
@@ -81,7 +81,7 @@ function addRecorderTools(server: McpServer): void {
     description: 'Captured browser steps of the current/last recording, one per line: seconds from recording start, type, the element the pointer acted on, and the page. Use these times to line narration up with what is on screen.',
     inputSchema: { raw: optional(boolean().check(describe('Return full JSON instead of lines'))) },
   }, async ({ raw }) => {
-    const { events } = await getCapturedEvents()
+    const events = await getStepsSoFar()
     if (raw) return toolText(events)
     return toolText(events.map(formatEventLine).join('\n') || 'No captured steps yet.')
   })

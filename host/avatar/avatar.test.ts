@@ -184,6 +184,27 @@ test.each([
   expect(await host.ask('avatar:resume', recordingPath)).toBeNull()
 })
 
+test('a clip that came while nobody had its recording open is taken from the disk, without asking anybody', async () => {
+  const recordingPath = join(userDataDir, 'recordings', 'recording-4.mp4')
+  const fetched = service.to('GET /clips/:id').length
+  let deliver = () => {}
+  service.steer('GET /clips/:id', { after: new Promise<void>((done) => { deliver = done }) })
+  const making = generate({ talkingPhotoId: 'ada-office', recordingPath })
+  await eventually(() => expect(service.to('GET /clips/:id').length).toBeGreaterThan(fetched))
+  host.isPageGone = true
+  service.steer('GET /clips/:id')
+  deliver()
+  const made = await making
+  host.isPageGone = false
+  expect(made).toMatchObject({ ok: true })
+  const before = service.received.length
+  vi.stubEnv('HEYGEN_API_KEY', '')
+  expect(await host.ask('avatar:resume', recordingPath)).toEqual(made)
+  vi.stubEnv('HEYGEN_API_KEY', service.key)
+  expect(service.received).toHaveLength(before)
+  expect(await host.ask('avatar:resume', recordingPath)).toBeNull()
+})
+
 test('a clip on its way outlasts another wish that is refused', async () => {
   const recordingPath = join(userDataDir, 'recordings', 'recording-3.mp4')
   const wish = { talkingPhotoId: 'ada-office', recordingPath }

@@ -1,37 +1,53 @@
 // Once a recording's steps are whole, they are kept as a part of its walkthrough, and whoever is signed in gets a script of them.
 
+import { join } from 'node:path'
 import * as z from 'zod/mini'
 import { wrenlowOperations } from '../../bridge/operations'
 import { scriptWish, scriptWishKey, type ReadyScript } from '../../bridge/script-records'
+import { matchRecordingToEvents } from '../../pages/model/recording-link'
 import { send } from '../bridge'
 import { appendDebugLog } from '../debug-log'
+import { currentRecording } from '../library/current-recording'
 import { getBridgeOwner } from '../service/bridge-owner'
 import { requestCaptureScript, uploadCaptureSession } from '../service/script-client'
 import { loadServiceAuth } from '../service/stored-sign-ins'
 import { appSettings } from '../settings-ipc'
+import { USER_DATA_DIR } from '../storage/folders'
+import { SettingsFile } from '../storage/json-file'
 import type { CaptureSession } from '../steps/capture-session'
 import { broadcastToExtensions } from '../steps/browser-extension-connections'
 import { getEditorWindow } from '../windows/window-registry'
-import { getOpenSteps } from './open-steps'
 import { keepNextPart, readScriptParts, saveScriptPart, titleFromEvents } from './script-parts'
 
 const log = (text: string) => appendDebugLog('rec', text)
 
-/** Until the editor has shown it with its recording. */
-let readyScript: ReadyScript | null = null
+const readyScript = z.object({
+  sessionId: z.string(), script: z.string(), takeName: z.optional(z.nullable(z.string())), videoStartedAt: z.nullable(z.number()),
+})
+/** By capture session, until the editor has shown each with its recording. That may be another day. */
+const readyScripts = new SettingsFile(join(USER_DATA_DIR, 'wrenlow-ready-scripts.json'))
+/** Recordings may have been deleted meanwhile. */
+const MOST_READY_SCRIPTS = 20
 
-/** When it comes, and again when the editor opens something: that may be later. */
-export async function offerReadyScript(): Promise<void> {
-  const { sessionId } = await getOpenSteps()
+function tellIfOpen(script: ReadyScript): boolean {
   const editor = getEditorWindow()
-  if (!readyScript || !editor) return
-  send(editor, wrenlowOperations.onScriptReady, readyScript)
-  if (readyScript.sessionId === sessionId) readyScript = null
+  const isOpen = editor !== null && matchRecordingToEvents(currentRecording.videoPath, script) === 'same'
+  if (isOpen) send(editor, wrenlowOperations.onScriptReady, script)
+  return isOpen
 }
 
+/** The editor asks when it has opened a recording. */
+export async function offerReadyScripts(): Promise<void> {
+  const waiting = Object.values(await readyScripts.read()).flatMap((script) => z.safeParse(readyScript, script).data ?? [])
+  const told = waiting.filter(tellIfOpen)
+  if (told.length > 0) await readyScripts.merge(Object.fromEntries(told.map(({ sessionId }) => [sessionId, undefined])))
+}
+
+/** An editor that is still opening hears nothing yet, and asks by itself. */
 export async function keepReadyScript(script: ReadyScript): Promise<void> {
-  readyScript = script
-  await offerReadyScript()
+  tellIfOpen(script)
+  await readyScripts.change((waiting) => Object.fromEntries(Object.entries({ ...waiting, [script.sessionId]: script }).slice(-MOST_READY_SCRIPTS)))
+    .catch((error) => console.warn('A script could not be kept for its recording:', error))
 }
 
 export async function writeFirstScript(session: CaptureSession): Promise<void> {
@@ -60,5 +76,5 @@ export async function writeFirstScript(session: CaptureSession): Promise<void> {
   const hasWords = (await readScriptParts()).some(({ sessionId, script: words }) => sessionId === id && words)
   if (!hasWords) await saveScriptPart(id, { ...part, script })
   broadcastToExtensions({ type: 'script:ready', sessionId: id, script })
-  await keepReadyScript({ sessionId: id, script, videoStartedAt: session.film?.startedAt ?? null })
+  await keepReadyScript({ sessionId: id, script, videoStartedAt: session.film?.startedAt ?? null, takeName: session.takeName })
 }

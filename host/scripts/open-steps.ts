@@ -3,7 +3,7 @@
 import type { CapturedEventsResult } from '../../bridge/records'
 import { matchRecordingToEvents } from '../../pages/model/recording-link'
 import { currentRecording } from '../library/current-recording'
-import { getActiveCaptureSession, getCapturedEvents, type CaptureSession } from '../steps/capture-session'
+import { getCapturedEvents, getFilmedCaptureSession, type CaptureSession } from '../steps/capture-session'
 import { getEditorWindow } from '../windows/window-registry'
 
 export interface OpenSteps extends CapturedEventsResult {
@@ -16,10 +16,10 @@ export interface OpenSteps extends CapturedEventsResult {
 /** Steps are kept of the last recording only: any other has none. Without an editor they are just the last ones. */
 export async function getOpenSteps(): Promise<OpenSteps> {
   const videoPath = getEditorWindow() ? currentRecording.videoPath : null
-  const session = getActiveCaptureSession()
+  const session = getFilmedCaptureSession()
   const captured = await getCapturedEvents()
   const videoPart = videoPath && `video:${videoPath}`
-  if (matchRecordingToEvents(videoPath, captured.videoStartedAt) === 'other-recording') {
+  if (matchRecordingToEvents(videoPath, captured) === 'other-recording') {
     return { ...captured, events: [], sessionId: null, session: null, partId: videoPart }
   }
   return { ...captured, session, partId: captured.sessionId ?? videoPart }

@@ -18,7 +18,7 @@ import {
 import { checkServiceAuthExpiry } from '../service/sign-in'
 import { getActiveCaptureSession, useFinalizedSessions } from '../steps/capture-session'
 import { refreshAiAccess } from './ai-access'
-import { keepReadyScript, offerReadyScript, writeFirstScript } from './first-script'
+import { keepReadyScript, offerReadyScripts, writeFirstScript } from './first-script'
 import { buildIssueContext } from './issue-context'
 import { getOpenSteps } from './open-steps'
 import {
@@ -43,7 +43,7 @@ export function registerScriptsIpc(): void {
 
   handle(operations.getParts, async () => {
     // The editor asks when it opens.
-    void offerReadyScript()
+    void offerReadyScripts().catch((error) => console.warn('A script that waits could not be read:', error))
     return getParts()
   })
   handle(operations.clearParts, async () => {
@@ -88,7 +88,7 @@ async function generateScript(page: DesktopWindow, { partsMode, ...request }: Sc
   const access = await refreshAiAccess()
   if (!access.ok) return access
   if (!access.repoId) return failed('Select a repo first — the script is written from its QUENBY.md.')
-  const { events, sessionId, session, partId, videoStartedAt } = await getOpenSteps()
+  const { events, sessionId, session, partId, videoStartedAt, takeName } = await getOpenSteps()
   const frames = request.visualContext ? `, ${request.visualContext.length} silent-stretch frames` : ''
   if (events.length) log(`generate-script: uploading ${events.length} events (lang=${request.lang ?? 'hi'}, style=${request.style ?? 'demo'}${frames})`)
   const steps = await upload(events, session?.meta ?? null)
@@ -108,7 +108,7 @@ async function generateScript(page: DesktopWindow, { partsMode, ...request }: Sc
   log(`generate-script: got ${written.script.length} chars from ${written.model ?? 'unknown model'}`)
   if (sessionId) await saveScriptPart(sessionId, { script: written.script, events, finalDurationMs: session?.meta?.finalDurationMs })
   // Whoever has left the editor meanwhile finds it there again.
-  if (sessionId && page.isGone()) await keepReadyScript({ sessionId, script: written.script, videoStartedAt })
+  if (sessionId && page.isGone()) await keepReadyScript({ sessionId, script: written.script, videoStartedAt, takeName })
   if (mode && await isNextPart(partId, session)) await endSeries()
   return { ok: true, ...written }
 }

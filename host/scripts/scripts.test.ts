@@ -1,6 +1,6 @@
 import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
-import { rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { CapturedEvent } from '../../bridge/records'
@@ -28,7 +28,7 @@ beforeAll(async () => {
 })
 afterAll(() => service.close())
 beforeEach(async () => {
-  for (const name of ['auth', 'tester', 'parts', 'series', 'last-session']) rmSync(join(userDataDir, `wrenlow-${name}.json`), { force: true })
+  for (const name of ['auth', 'tester', 'parts', 'series', 'last-session', 'ready-scripts']) rmSync(join(userDataDir, `wrenlow-${name}.json`), { force: true })
   service.received.splice(0)
   vi.resetModules()
   const { useHostDesktop } = await import('../../testing/host-desktop')
@@ -46,10 +46,10 @@ const beOwner = (selectedRepoId?: string) => signIn.signOwnerIn({ token: 'owner-
 const beTester = (sessionId: string, selectedRepoId?: string) => signIn.signTesterIn({ sessionId, name: 'Tom', email: '', selectedRepoId })
 
 /** A whole recording with these steps. Answers its session. */
-async function record(events = steps): Promise<string> {
+async function record(events = steps, takeName: string | null = null): Promise<string> {
   const id = sessions.startCaptureSession('', '')
   const { createdAt } = sessions.getActiveCaptureSession()!
-  sessions.markCaptureVideoStart({ startedAt: Date.now(), at: (moment) => moment - createdAt })
+  sessions.markCaptureVideoStart({ startedAt: Date.now(), at: (moment) => moment - createdAt }, takeName)
   sessions.stopCaptureSession(id)
   sessions.takeUpload({ type: 'events:upload', sessionId: id, events })
   await eventually(() => expect(sessions.getActiveCaptureSession()!.finalized).toBe(true))
@@ -207,24 +207,52 @@ test('the script that comes by itself is asked for like any other, and not witho
   expect(service.to(write)[0]!.body).toEqual({ timed: true, lang: 'en', style: 'tour', gender: 'male', repoId: 'repo-shop', durationSec: expect.any(Number) })
 })
 
-test('a script that was asked for waits when the editor was left before it came', async () => {
+test('each script waits for its own recording, also while a retake is open and through a restart', async () => {
   await beOwner('repo-shop')
-  const sessionId = await record()
-  const { offerReadyScript } = await import('./first-script')
+  const { currentRecording } = await import('../library/current-recording')
   const { keepWindow } = await import('../windows/window-registry')
   const editor = { on() {}, isGone: () => false, send: vi.fn() }
   keepWindow('editor', editor as unknown as DesktopWindow)
-  // The one that comes by itself.
-  await eventually(async () => {
-    await offerReadyScript()
-    expect(editor.send).toHaveBeenCalledOnce()
-  })
-  editor.send.mockClear()
+  const open = async (path: string) => {
+    currentRecording.videoPath = path
+    editor.send.mockClear()
+    await desktop.ask('corvane:get-parts')
+  }
+  const told = () => editor.send.mock.calls.map(([, { sessionId }]) => sessionId)
+  const written = (count: number) => eventually(() => expect(Object.keys(JSON.parse(readFileSync(waiting, 'utf8')))).toHaveLength(count))
+  const waiting = join(userDataDir, 'wrenlow-ready-scripts.json')
+
+  await open('/r/recording-1700000010000.mp4')
+  // Two takes within ten seconds.
+  const [first, retake] = [await record(steps, 'recording-1700000000000'), await record(steps, 'recording-1700000010000')]
+  await written(2)
+  expect(told()).toEqual([retake])
+  await open('/r/holiday.mp4')
+  expect(told()).toEqual([])
+  vi.resetModules()
+  const { offerReadyScripts } = await import('./first-script')
+  ;(await import('../windows/window-registry')).keepWindow('editor', editor as unknown as DesktopWindow)
+  ;(await import('../library/current-recording')).currentRecording.videoPath = '/moved/recording-1700000000000.mp4'
+  await (await import('../../testing/host-desktop')).useHostDesktop(userDataDir)
+  await offerReadyScripts()
+  expect(told()).toEqual([first])
+  await written(1)
+})
+
+test('a script that was asked for waits when the editor was left before it came', async () => {
+  await beOwner('repo-shop')
+  const sessionId = await record(steps, 'recording-1700000000000')
+  await whenWritten()
+  const { currentRecording } = await import('../library/current-recording')
+  const { keepWindow } = await import('../windows/window-registry')
+  const editor = { on() {}, isGone: () => false, send: vi.fn() }
+  keepWindow('editor', editor as unknown as DesktopWindow)
+  currentRecording.videoPath = '/r/recording-1700000000000.mp4'
   await desktop.ask('corvane:generate-script', {})
   expect(editor.send).not.toHaveBeenCalled()
   desktop.isPageGone = true
   await desktop.ask('corvane:generate-script', {})
-  expect(editor.send).toHaveBeenCalledExactlyOnceWith('corvane:script-ready', { sessionId, script: expect.any(String), videoStartedAt: expect.toSatisfy((at) => at === null || typeof at === 'number') })
+  expect(editor.send).toHaveBeenCalledExactlyOnceWith('corvane:script-ready', expect.objectContaining({ sessionId, script: expect.any(String), takeName: 'recording-1700000000000' }))
 })
 
 test('parts that cannot be read are none', async () => {

@@ -7,7 +7,7 @@ import { RecordedTime } from '../../bridge/recorded-time'
 import type { Desktop } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
 import {
-  addLiveEvent, finalizeCaptureSessions, getCapturedEvents, markCaptureVideoStart, startCaptureSession, stopCapturedFilm, stopCaptureSession,
+  addLiveEvent, finalizeCaptureSessions, getCapturedEvents, getStepsSoFar, markCaptureVideoStart, startCaptureSession, stopCapturedFilm, stopCaptureSession,
   takeUpload,
 } from './capture-session'
 import { addConnection, removeConnection } from './browser-extension-connections'
@@ -21,7 +21,8 @@ beforeEach(() => {
   told = []
   const socket = { readyState: 1, send: (text: string) => told.push(JSON.parse(text)) } as unknown as WebSocket
   const connection = { socket, extensionId: null, buildId: null, profileEmail: null, tester: null }
-  callOff()
+  // Of a cancelled take nothing is left, nor of the one before it.
+  stopCaptureSession(record(), { discarded: true })
   addConnection(connection)
   return async () => {
     await loadLastCaptureSession()
@@ -110,16 +111,39 @@ test('while one take is still being stored, the steps of the next are captured a
   expect(await kept()).toEqual(['100 of the next'])
 })
 
-test('the steps of a recording are there until the next one begins', async () => {
+test('the steps of a recording are there until the next one has its first picture, and outlast a countdown that is called off', async () => {
   const first = record()
-  upload(first, 'A', [typed(4000, 'secret')])
+  upload(first, 'A', [typed(4000, 'mine')])
   stopCaptureSession(first)
-  vi.advanceTimersByTime(10_000)
-  expect(await kept()).toEqual(['1000 secret'])
-  startCaptureSession('', '')
+  const next = startCaptureSession('', '')
+  addLiveEvent(typed(100, 'secret'))
   // Also those that come late.
-  upload(first, 'B', [typed(4000, 'secret')])
-  expect([await kept(), (await getCapturedEvents()).events]).toEqual([[], []])
+  upload(first, 'B', [typed(4500, 'too')])
+  stopCaptureSession(next, { discarded: true })
+  vi.advanceTimersByTime(10_000)
+  expect([await kept(), (await getCapturedEvents()).events.length]).toEqual([['1000 mine', '1500 too'], 2])
+
+  startCaptureSession('', '')
+  expect(await kept()).toHaveLength(2)
+  markCaptureVideoStart(new RecordedTime(1_020_000), 'recording-1000000020000')
+  upload(first, 'C', [typed(4000, 'late')])
+  expect([await kept(), await getCapturedEvents()]).toEqual([[], expect.objectContaining({ events: [], takeName: 'recording-1000000020000' })])
+})
+
+test('who asks during a recording gets the steps that have come so far, in the time of the film', async () => {
+  const id = startCaptureSession('', '')
+  addLiveEvent(typed(1000, 'countdown', 'A'))
+  expect((await getStepsSoFar()).map(({ t, preview }) => `${t} ${preview}`)).toEqual(['0 countdown'])
+  markCaptureVideoStart(new RecordedTime(1_003_000))
+  addLiveEvent(typed(5000, 'second', 'A'))
+  addLiveEvent(typed(4000, 'first', 'B'))
+  expect((await getStepsSoFar()).map(({ t, preview }) => `${t} ${preview}`)).toEqual(['0 countdown', '1000 first', '2000 second'])
+  expect((await getCapturedEvents()).events).toEqual([])
+  stopCaptureSession(id)
+  upload(id, 'A', [typed(1000, 'countdown', 'A'), typed(5000, 'second', 'A')])
+  expect(await getStepsSoFar()).toHaveLength(3)
+  vi.advanceTimersByTime(10_000)
+  expect(await getStepsSoFar()).toEqual((await getCapturedEvents()).events)
 })
 
 test('steps for nobody are refused', () => {

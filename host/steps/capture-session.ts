@@ -42,6 +42,8 @@ export interface CaptureSession {
   tester: BridgeTester | null
   /** Null until the recording has its first picture. */
   film: FilmClock | null
+  /** Of the recording's files. */
+  takeName: string | null
   meta: CaptureSessionMeta | null
   /** The film's length, once it has ended. */
   filmMs: number
@@ -57,11 +59,15 @@ export interface CaptureSession {
 
 const captureSessions = new Map<string, CaptureSession>()
 let activeCaptureSession: CaptureSession | null = null
+/** That of the last recording with a picture: until the next one has its first, its steps are kept, whatever has been begun since. */
+let filmedCaptureSession: CaptureSession | null = null
 let bridgeTester: BridgeTester | null = null
 let onFinalized: (session: CaptureSession) => unknown = () => {}
 
 /** That of the recording that runs, or ran last. */
 export const getActiveCaptureSession = () => activeCaptureSession
+
+export const getFilmedCaptureSession = () => filmedCaptureSession
 
 /** What is to be done with a recording's steps once they are whole. */
 export function useFinalizedSessions(use: (session: CaptureSession) => unknown): void {
@@ -79,13 +85,11 @@ const clientOf = (client: string | null | undefined) => client || 'default'
 const startMessage = ({ id, repoId, repoName, createdAt }: CaptureSession): ToExtension =>
   ({ type: 'recording:start', sessionId: id, repoId, repoName, startedAt: createdAt })
 
-/** Answers its id. The steps of the last recording make room. */
+/** Answers its id. */
 export function startCaptureSession(repoId: string, repoName: string): string {
   if (activeCaptureSession) stopCaptureSession(activeCaptureSession.id)
-  saveLastCaptureSession(null)
-  broadcast(wrenlowOperations.onSessionReset)
   const session: CaptureSession = {
-    id: randomUUID(), repoId, repoName, createdAt: Date.now(), isRecording: true, tester: bridgeTester, film: null, meta: null, filmMs: 0, received: [], finalized: false,
+    id: randomUUID(), repoId, repoName, createdAt: Date.now(), isRecording: true, tester: bridgeTester, film: null, takeName: null, meta: null, filmMs: 0, received: [], finalized: false,
     liveByClient: new Map(), uploadedClients: new Set(),
     get events() {
       return this.film ? retimeEvents(this.received, this.createdAt, this.film).sort((one, other) => one.t - other.t) : this.received
@@ -109,11 +113,15 @@ export function greetExtension(): ToExtension | null {
   return startMessage(activeCaptureSession)
 }
 
-/** The recording has its first picture. */
-export function markCaptureVideoStart(film: FilmClock): void {
+/** The recording has its first picture. The steps of the last one make room. */
+export function markCaptureVideoStart(film: FilmClock, takeName: string | null = null): void {
   const session = activeCaptureSession
   if (!session?.isRecording || session.film) return
   session.film = film
+  session.takeName = takeName
+  filmedCaptureSession = session
+  saveLastCaptureSession(capturedBy(session))
+  broadcast(wrenlowOperations.onSessionReset)
   log(`video started ${Math.round(film.startedAt - session.createdAt)}ms after Record — events will be re-timed to the video`)
 }
 
@@ -163,13 +171,12 @@ function discardCaptureSession(session: CaptureSession): void {
   session.received = []
   session.liveByClient.clear()
   log(`No film — steps of ${session.id} dropped`)
-  if (!isLatest(session)) return
-  activeCaptureSession = null
-  saveLastCaptureSession(null)
+  if (filmedCaptureSession === session) {
+    filmedCaptureSession = null
+    saveLastCaptureSession(null)
+  }
+  if (activeCaptureSession === session) activeCaptureSession = filmedCaptureSession
 }
-
-/** A late list of an earlier recording must not take the place of the present one's. */
-const isLatest = (session: CaptureSession) => activeCaptureSession === null || activeCaptureSession === session
 
 /** Takes the whole list of a profile. Answers what has to be told to its extension. */
 export function takeUpload({ sessionId, clientId, events }: Extract<FromExtension, { type: 'events:upload' }>): ToExtension | null {
@@ -200,7 +207,8 @@ export function takeUpload({ sessionId, clientId, events }: Extract<FromExtensio
 }
 
 function keep(session: CaptureSession): void {
-  if (isLatest(session)) saveLastCaptureSession(capturedBy(session))
+  // A late list of an earlier recording must not take the place of the present one's.
+  if (filmedCaptureSession === session) saveLastCaptureSession(capturedBy(session))
   broadcast(wrenlowOperations.onEventsReady, { sessionId: session.id, count: session.received.length })
 }
 
@@ -219,16 +227,17 @@ export function finalizeCaptureSession(session: CaptureSession): void {
   if (session.finalized || !session.film) return
   session.finalized = true
   const { id, liveByClient, uploadedClients } = session
-  for (const [client, live] of liveByClient) {
-    if (uploadedClients.has(client)) continue
-    session.received = session.received.concat(live)
-    log(`finalize: recovered ${live.length} live events from non-uploading profile ${client}`)
-  }
+  for (const [client, live] of untoldOf(session)) log(`finalize: recovered ${live.length} live events from non-uploading profile ${client}`)
+  session.received = knownOf(session)
   keep(session)
   const profiles = new Set([...uploadedClients, ...liveByClient.keys()]).size
   log(`finalize ${id}: ${session.received.length} events from ${Math.max(1, profiles)} profile(s)`)
   onFinalized(session)
 }
+
+/** The steps of profiles that have not handed over their lists. */
+const untoldOf = ({ liveByClient, uploadedClients }: CaptureSession) => [...liveByClient].filter(([client]) => !uploadedClients.has(client))
+const knownOf = (session: CaptureSession) => session.received.concat(...untoldOf(session).map(([, live]) => live))
 
 /** Steps of the countdown land at the film's start, and those of a pause where it begins. */
 export function retimeEvents(events: CapturedEvent[], createdAt: number, film: FilmClock): CapturedEvent[] {
@@ -240,8 +249,17 @@ export function finalizeCaptureSessions(): void {
   for (const session of captureSessions.values()) if (session.mergeTimer) finalizeCaptureSession(session)
 }
 
-const capturedBy = ({ id, events, film }: CaptureSession): CapturedEventsResult => ({ events, sessionId: id, videoStartedAt: film?.startedAt ?? null })
+const capturedBy = ({ id, events, film, takeName }: CaptureSession): CapturedEventsResult =>
+  ({ events, sessionId: id, videoStartedAt: film?.startedAt ?? null, takeName })
 
 export async function getCapturedEvents(): Promise<CapturedEventsResult> {
-  return activeCaptureSession ? capturedBy(activeCaptureSession) : loadLastCaptureSession()
+  return filmedCaptureSession ? capturedBy(filmedCaptureSession) : loadLastCaptureSession()
+}
+
+/** What has come so far for a recording that runs, in the film's time; without one the steps of the last. */
+export async function getStepsSoFar(): Promise<CapturedEvent[]> {
+  const session = activeCaptureSession
+  if (!session || session.finalized) return (await getCapturedEvents()).events
+  const film = session.film ?? { startedAt: session.createdAt, at: () => 0 }
+  return retimeEvents(knownOf(session), session.createdAt, film).sort((one, other) => one.t - other.t)
 }

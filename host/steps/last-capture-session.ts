@@ -11,6 +11,7 @@ const stored = z.object({
   events: z.catch(z.array(capturedEvent), []),
   sessionId: z.catch(z.nullable(z.string()), null),
   videoStartedAt: z.catch(z.nullable(z.number()), null),
+  takeName: z.catch(z.optional(z.nullable(z.string())), undefined),
 })
 
 const nothing: CapturedEventsResult = { events: [], sessionId: null, videoStartedAt: null }

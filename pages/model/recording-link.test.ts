@@ -9,6 +9,16 @@ test.each([
   ['/films/recording-1700000000000-webcam.mp4', 1_700_000_000_000, 'unknown'],
   ['/films/holiday.mp4', 1_700_000_000_000, 'unknown'],
   [null, 1_700_000_000_000, 'unknown'],
-] as const)('steps of %s whose picture began at %s: %s', (path, startedAt, match) => {
-  expect(matchRecordingToEvents(path, startedAt)).toBe(match)
+] as const)('steps of %s whose picture began at %s: %s', (path, videoStartedAt, match) => {
+  expect(matchRecordingToEvents(path, { videoStartedAt })).toBe(match)
+})
+
+test.each([
+  ['/films/recording-1700000000000.mp4', 'same'],
+  ['/moved/recording-1700000000000.mp4', 'same'],
+  // A retake, begun ten seconds later.
+  ['/films/recording-1700000010000.mp4', 'other-recording'],
+  ['/films/holiday.mp4', 'unknown'],
+] as const)('what names its take, found beside %s: %s', (path, match) => {
+  expect(matchRecordingToEvents(path, { takeName: 'recording-1700000000000', videoStartedAt: 1_700_000_005_000 })).toBe(match)
 })

@@ -10,13 +10,13 @@ export async function refreshSteps(narration: Narration): Promise<void> {
   if (!host.getEvents) return change(narration, { isLoading: false, isAvailable: false })
   change(narration, { isLoading: true })
   const answer = await host.getEvents().catch(() => null)
-  change(narration, { ...(answer && { events: answer.events, videoStartedAt: answer.videoStartedAt ?? null }), isLoading: false })
+  change(narration, { ...(answer && { events: answer.events, videoStartedAt: answer.videoStartedAt ?? null, takeName: answer.takeName }), isLoading: false })
 }
 
 /** Only then is it known that steps of a recording that runs are not those of the open one. */
 async function learnStart(narration: Narration): Promise<void> {
   const answer = await pageObjects.wrenlow?.getEvents?.().catch(() => null)
-  if (answer?.videoStartedAt) change(narration, { videoStartedAt: answer.videoStartedAt })
+  if (answer?.videoStartedAt) change(narration, { videoStartedAt: answer.videoStartedAt, takeName: answer.takeName })
 }
 
 /** Answers how to stop. */
@@ -29,7 +29,7 @@ export function followSteps(narration: Narration): () => void {
       if (videoStartedAt === null) void learnStart(narration)
     }),
     host?.onEventsReady?.(() => void refreshSteps(narration)),
-    host?.onSessionReset?.(() => change(narration, { events: [], videoStartedAt: null, isLoading: false })),
+    host?.onSessionReset?.(() => change(narration, { events: [], videoStartedAt: null, takeName: null, isLoading: false })),
   ]
   void refreshSteps(narration)
   return () => stops.forEach((stop) => stop?.())

@@ -14,17 +14,16 @@ function tellWish({ state: { choices: { lang, style, engine, voice } } }: Narrat
 
 /** Offers the scripts that the service writes by itself after a recording, each with its own recording. Answers how to stop. */
 export function followReadyScripts(narration: Narration): () => void {
-  const take = async ({ script, videoStartedAt }: ReadyScript) => {
-    const text = script.trim()
+  const take = async (ready: ReadyScript) => {
+    const text = ready.script.trim()
     if (text === '') return
     // The service can be faster than the editor.
-    await whenState(narration.store, ({ work }) => work.recordingPath !== null)
+    await whenState(narration.store, ({ work }) => matchRecordingToEvents(work.recordingPath, ready) === 'same')
+    const { work } = narration.state
+    if (work.state.aiScript?.text === text) return
+    work.store.setState({ aiScript: { text, gender: null } })
+    narration.openStudio(1)
     await refreshSteps(narration)
-    const { work: open } = narration.state
-    const matchOf = (recordingPath: string | null) => matchRecordingToEvents(recordingPath, videoStartedAt)
-    const work = narration.works.find(({ recordingPath }) => matchOf(recordingPath) === 'same') ?? (matchOf(open.recordingPath) === 'unknown' ? open : null)
-    work?.store.setState({ aiScript: { text, gender: null } })
-    if (work === open) narration.openStudio(1)
   }
   tellWish(narration)
   const ends = [

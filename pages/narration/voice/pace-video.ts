@@ -22,7 +22,7 @@ const LOGGED_MOVES = 20
 export const namesMoments = ({ segments }: Pick<TakeTiming, 'segments'>) => segments.some(({ atSec }) => atSec > 0)
 
 function planTake({ durationSec, segments }: SpokenTake, recordingPath: string | null, steps: CapturedSteps, sourceDurationMs: number) {
-  const link = matchRecordingToEvents(recordingPath, steps.videoStartedAt)
+  const link = matchRecordingToEvents(recordingPath, steps)
   const lines = segments.map(({ atSec, spokenSec }) => ({ atMs: atSec * 1000, spokenMs: spokenSec * 1000 }))
   const { anchors, moves, skipped = null } = link === 'same'
     ? snapSegmentsToSteps(lines, steps.events, sourceDurationMs)
