@@ -4,7 +4,7 @@ import { loadDeviceFrame } from '../render/assets/device-frame'
 import { assertNotLost, startRenderer, type RenderBackend, type StartedRenderer } from '../render/graphics-card/renderer-start'
 import { ScenePainter } from '../render/graphics-card/scene-painter'
 import { filmPathsOf } from '../render/scene/bubbles'
-import { croppedRatio } from '../render/scene/crop'
+import { croppedRatio, filmShape } from '../render/scene/crop'
 import { filmIds, layerOf } from '../render/scene/layers'
 import type { RenderLayout, Size } from '../render/scene/layout'
 import { composeScene, createSceneState, layoutScene, type SceneFrame, type SceneProject, type SceneSizes } from '../render/scene/scene'
@@ -91,7 +91,7 @@ export class ModernFrameRenderer implements ExportRenderer {
     }
     if (this.destroyed) return this.letGo()
 
-    this.sizes = { canvas, video, frameInsets: deviceFrame?.insets, films: this.overlays.filmSizes }
+    this.sizes = { canvas, video, frameInsets: deviceFrame?.insets, films: this.overlays.filmSizes, shape: filmShape(video, project) }
     this.layout = layoutScene(project, this.sizes)
     if (!this.layout) throw new Error('Renderer layout cache is unavailable')
     this.root.addChild(this.background.view, this.painter.stage, this.overlays.view, this.extended, this.dip)

@@ -6,7 +6,7 @@ import { loadCursorAssets } from '../../render/assets/cursor-assets'
 import { loadDeviceFrame, type DeviceFrame } from '../../render/assets/device-frame'
 import { loadBackground } from '../../render/paint/background'
 import { filmPathsOf, type FilmSize } from '../../render/scene/bubbles'
-import { croppedRatio } from '../../render/scene/crop'
+import { croppedRatio, filmShape } from '../../render/scene/crop'
 import { filmIds } from '../../render/scene/layers'
 import type { RenderLayout, Size } from '../../render/scene/layout'
 import { layoutScene, type SceneProject, type SceneSizes } from '../../render/scene/scene'
@@ -113,7 +113,7 @@ export class SegmentedPictures implements FilmPictures {
 
     const { width, height } = film.source
     const filmSizes = Object.fromEntries(films.map(({ name, size }) => [name, size]))
-    const sizes: SceneSizes = { canvas: this.size, video: { width, height }, frameInsets: deviceFrame?.insets, films: filmSizes }
+    const sizes: SceneSizes = { canvas: this.size, video: { width, height }, frameInsets: deviceFrame?.insets, films: filmSizes, shape: filmShape(film.source, project) }
     const layout = layoutScene(project, sizes)
     if (!layout) throw new Error('Renderer layout cache is unavailable')
     this.scene = { project, sizes, layout, films, deviceFrame: deviceFrame?.picture ?? null }

@@ -6,7 +6,7 @@ import type { SourceMs } from '../../model/time'
 import { annotationLayers, annotationsAt } from './annotations'
 import { extentOf } from './convex-shape'
 import { layerOf, type BlurLayer, type StillLayer, type TextContent } from './layers'
-import { lengthFactor, textScale, type Size } from './layout'
+import { lengthFactor, type Size } from './layout'
 import { sceneProjectOf } from './project'
 import { composeScene, createSceneState, layoutScene } from './scene'
 
@@ -35,7 +35,7 @@ test('a blurred area also covers the picture taken within its span that stands i
 test('a blurred area covers every pixel that it touches, and has no round corner at the border of the frame', () => {
   const stored = [{ id: 'a', type: 'blur', startMs: 0, endMs: 9, position: { x: 0, y: 33.33 }, size: { width: 33.33, height: 90 }, blurColor: '#000000' }]
   const [annotation] = normalizeAnnotationRegions(stored) as unknown as AnnotationRegion<SourceMs>[]
-  const [hidden] = annotationLayers(annotation!, { width: 960, height: 540 }, 0.5) as BlurLayer[]
+  const [hidden] = annotationLayers(annotation!, { width: 960, height: 540 }, 0.5, 16 / 9) as BlurLayer[]
   expect(hidden).toMatchObject({ kind: 'blur', blurPx: 10, color: '#000000' })
   expect(extentOf(hidden!.shape)).toEqual({ x: 0, y: 179, width: 320, height: 361 })
   const corners = [[0, 179], [0, 540], [320, 540], [320, 179]]
@@ -96,7 +96,15 @@ test.each([
   const [annotation] = normalizeAnnotationRegions([{ id: 'a', startMs: 0, endMs: 9, content: 'Note', style: { fontSize: 32 } }]) as unknown as AnnotationRegion<SourceMs>[]
   const canvas = { width, height }
   const factor = lengthFactor(canvas)
-  const [layer] = annotationLayers(annotation!, canvas, factor, textScale(width / height))
+  const [layer] = annotationLayers(annotation!, canvas, factor, width / height)
   const { style, largerBy } = (layer as StillLayer<TextContent>).content
   expect(Math.round(style.fontSize * largerBy! * factor)).toBe(px)
+})
+
+test.each([[16 / 9, 1920, 1080], [21 / 9, 1920, 822]])('at a shape of %f a note has the same room for its lines in film and preview, whatever the window leaves', (shape, width, height) => {
+  const [annotation] = normalizeAnnotationRegions([{ id: 'a', startMs: 0, endMs: 9, content: 'Note', size: { width: 17.3, height: 10 } }]) as unknown as AnnotationRegion<SourceMs>[]
+  const roomOn = (canvas: Size) => (annotationLayers(annotation!, canvas, lengthFactor(canvas), shape)[0] as StillLayer).size
+  const even = (side: number) => Math.ceil(side / 2) * 2
+  const previews = Array.from({ length: 50 }, (_, index) => ({ width: even(600 + index * 7), height: even((600 + index * 7) / shape) }))
+  expect(previews.map(roomOn)).toEqual(previews.map(() => roomOn({ width, height })))
 })

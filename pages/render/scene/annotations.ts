@@ -3,7 +3,7 @@ import { defaultFigureData } from '../../model/annotation'
 import type { SourceMs } from '../../model/time'
 import { boxShape, commonPart, type ConvexShape } from './convex-shape'
 import type { BlurLayer, OverlayLayer, StillContent, StillLayer } from './layers'
-import type { Rect, Size } from './layout'
+import { referenceFrame, textScale, type Rect, type Size } from './layout'
 import { partOfRecording, reachOf, reachOfRecording, recordingFactor, type RecordingView } from './seen-recording'
 import { spanIndex } from './span-index'
 
@@ -32,17 +32,17 @@ export function annotationsAt(annotations: readonly Annotation[], timeMs: number
 }
 
 /** Annotations are never written to, and every frame shows the same ones. */
-const known = new WeakMap<Annotation, { canvas: Size; lettersScale: number; layers: readonly OverlayLayer[] }>()
+const known = new WeakMap<Annotation, { canvas: Size; shape: number; layers: readonly OverlayLayer[] }>()
 
 /**
- * @param lettersScale how much larger than other lengths letters are
+ * @param shape the film's width by its height, of which the canvas may miss a pixel
  * @param view how the picture beneath is shown; absent where nothing moves it
  */
-export function annotationLayers(annotation: Annotation, canvas: Size, factor: number, lettersScale = 1, view: RecordingView | null = null): readonly OverlayLayer[] {
+export function annotationLayers(annotation: Annotation, canvas: Size, factor: number, shape: number, view: RecordingView | null = null): readonly OverlayLayer[] {
   if (view && annotation.onRecording) return hiddenOnRecording(annotation, view)
   let shown = known.get(annotation)
-  if (shown?.canvas.width !== canvas.width || shown.canvas.height !== canvas.height || shown.lettersScale !== lettersScale) {
-    shown = { canvas: { ...canvas }, lettersScale, layers: factor > 0 ? finish(annotation, canvas, factor, lettersScale) : [] }
+  if (shown?.canvas.width !== canvas.width || shown.canvas.height !== canvas.height || shown.shape !== shape) {
+    shown = { canvas: { ...canvas }, shape, layers: factor > 0 ? finish(annotation, canvas, factor, shape) : [] }
     known.set(annotation, shown)
   }
   const zoomScale = view ? view.camera.scale * view.transition.scale : 1
@@ -51,7 +51,7 @@ export function annotationLayers(annotation: Annotation, canvas: Size, factor: n
   return shown.layers.map((layer) => (layer.kind === 'blur' ? { ...layer, blurPx: layer.blurPx * zoomScale } : layer))
 }
 
-function finish(annotation: Annotation, canvas: Size, factor: number, lettersScale: number): OverlayLayer[] {
+function finish(annotation: Annotation, canvas: Size, factor: number, shape: number): OverlayLayer[] {
   const { id, type, content, style, position, size, figureData } = annotation
   if (type === 'blur') return hiddenOnFrame(annotation, canvas, factor)
   const place = {
@@ -61,10 +61,12 @@ function finish(annotation: Annotation, canvas: Size, factor: number, lettersSca
     width: (size.width / 100) * canvas.width,
     height: (size.height / 100) * canvas.height,
   }
-  const layer = (shown: StillContent) => [still(id, place, factor, shown)]
+  const frame = referenceFrame(shape)
+  const laidOut = { width: (size.width / 100) * frame.width, height: (size.height / 100) * frame.height }
+  const layer = (shown: StillContent) => [still(id, place, laidOut, shown)]
   if (type === 'figure') return figureData ? layer({ type: 'arrow', figure: { ...defaultFigureData, ...figureData } }) : []
   if (type === 'image') return content.startsWith('data:image') ? layer({ type, source: content }) : []
-  return content === '' ? [] : layer({ type, text: content, style, largerBy: lettersScale })
+  return content === '' ? [] : layer({ type, text: content, style, largerBy: textScale(shape) })
 }
 
 /** @param factor canvas pixels for each that the annotation's lengths have */
@@ -106,8 +108,7 @@ function coveredPixels(startPercent: number, lengthPercent: number, length: numb
   return [start <= 0 ? -room : start, end >= length ? Math.ceil(length) + room : end]
 }
 
-function still(id: string, place: Rect, factor: number, content: StillContent): StillLayer {
-  const size = { width: place.width / factor, height: place.height / factor }
+function still(id: string, place: Rect, size: Size, content: StillContent): StillLayer {
   const look = content.type === 'image' ? { ...content, source: pictureNumber(content.source) } : content
   return { kind: 'still', id: `annotation ${id}`, place, size, content, key: JSON.stringify({ size, look }) }
 }

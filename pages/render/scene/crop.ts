@@ -1,5 +1,5 @@
-import type { CropRegion } from '../../model/framing'
-import { defaultCropRegion, normalizeCropRegion } from '../../model/framing'
+import type { AspectRatio, CropRegion } from '../../model/framing'
+import { aspectRatioToNumber, defaultCropRegion, normalizeCropRegion } from '../../model/framing'
 import { clampRange } from '../../model/values'
 import type { Size } from './layout'
 
@@ -37,3 +37,7 @@ export function cropRegionToSourceRect(
     sh: clampRange(height * fullHeight, 1, fullHeight - sy),
   }
 }
+
+/** The finished picture's width by its height, to which its canvases are rounded. */
+export const filmShape = (video: Size, project: { aspectRatio: AspectRatio; cropRegion: CropRegion }): number =>
+  aspectRatioToNumber(project.aspectRatio, croppedRatio(video, project))

@@ -100,9 +100,17 @@ export function lengthFactor({ width, height }: Size): number {
 export const pictureScale = ({ width, height }: Size): number => Math.max(width / referenceCanvas.width, height / referenceCanvas.height)
 
 /**
+ * A whole frame in pixels of the reference canvas. `shape` is the film's width by its height: canvases have rounded sides, and
+ * the lines of a note would break elsewhere on each.
+ */
+export function referenceFrame(shape: number): Size {
+  const { width, height } = referenceCanvas
+  return shape < width / height ? { width, height: width / shape } : { width: height * shape, height }
+}
+
+/**
  * How much larger than other lengths letters are. In upright and square films the shorter side alone would leave them too
- * small to read. `shape` is the film's width by its height: a preview's own canvas has rounded sides, and lines would break
- * elsewhere.
+ * small to read.
  */
 export function textScale(shape: number): number {
   const wide = referenceCanvas.width / referenceCanvas.height

@@ -120,7 +120,7 @@ export function composeScene(
   const { timeMs, playedMs, takenMs, snap, heldAnnotationId } = moment
   const { stageSize: canvas, maskRect, outline } = layout
   const factor = lengthFactor(canvas)
-  const lettersScale = textScale(sizes.shape ?? canvas.width / canvas.height)
+  const shape = sizes.shape ?? canvas.width / canvas.height
   const look = project.clipLooks.atSourceMs(timeMs)
   const transition = clipTransitionLook(look.transition)
 
@@ -150,9 +150,9 @@ export function composeScene(
     webcamLayer(project.webcam, sizes.films?.webcam, canvas, factor, camera.scale, timeMs),
     avatarLayer(project, sizes.films?.avatar, canvas, factor, playedMs),
     ...annotationsAt(project.annotationRegions, timeMs, takenMs, heldAnnotationId).flatMap((annotation) =>
-      annotationLayers(annotation, canvas, factor, lettersScale, view),
+      annotationLayers(annotation, canvas, factor, shape, view),
     ),
-    captionLayer(project, canvas, factor, lettersScale, timeMs),
+    captionLayer(project, canvas, factor, textScale(shape), timeMs),
   ]
   return {
     ...view,
