@@ -36,6 +36,16 @@ const evenClock = 'aresample=async=200:min_hard_comp=0.03:flags=res:first_pts=0'
 const CLEANING_SEC = 0.03
 const fromStart = 'asetpts=PTS-STARTPTS'
 
+/**
+ * Lifts quiet speakers. The filter begins without any gain, which only sound lets rise: behind a headset that is silent between
+ * words, the first ones would be faint. So a buzz that nobody could hear runs before them, and is cut off again.
+ */
+const evenVoice = [
+  'adelay=600:all=1', "aeval='val(ch)+0.0003*(1-2*mod(n,2))':c=same:enable='lt(t,0.5)'",
+  'speechnorm=p=0.92:e=12:c=2:r=0.0005:f=0.001',
+  'atrim=start=0.6', fromStart,
+]
+
 export function microphoneFilters(profile: unknown): string {
   return [
     'adeclip=threshold=1',
@@ -43,8 +53,8 @@ export function microphoneFilters(profile: unknown): string {
     'highpass=f=85',
     'lowpass=f=9500',
     'afftdn=nr=10:nf=-45:tn=1',
-    // Without the page's own gain control, quiet speakers need lifting.
-    ...(profile === 'no-agc' ? ['speechnorm=p=0.92:e=12:c=2:r=0.0005:f=0.001'] : []),
+    // The page's own gain control is off then.
+    ...(profile === 'no-agc' ? evenVoice : []),
     'alimiter=limit=0.92:level=0',
     steadyClock,
   ].join(',')

@@ -77,8 +77,18 @@ test('a microphone recording becomes a clean side track with its timing beside i
   const withGap = execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'sine=300:duration=3', '-af', "aselect='not(between(t,1,2))'", '-c:a', 'libopus', '-f', 'webm', '-live', '1', '-'])
   await storeMicrophoneSidecar(withGap, video, {})
   expect(Number(probeSound(at('recording-1000000000001.mic.wav')).duration)).toBeCloseTo(3, 1)
-  expect(microphoneFilters('no-agc')).toMatch(/afftdn=[^,]+,speechnorm=[^,]+,alimiter=[^,]+,aresample=async=1:first_pts=0$/)
-  for (const profile of ['raw', 'processed', undefined]) expect(microphoneFilters(profile)).not.toContain('speechnorm')
+})
+
+test('a quiet voice without gain control is lifted from its first word on, and no other', () => {
+  // Nothing is heard between the words, as behind a headset with a gate.
+  const words = "aevalsrc='0.05*sin(2*PI*300*t)*lt(mod(t,1),0.5)':s=48000:d=8"
+  const loudnessOf = (profile: string, fromSec: number) => {
+    const { stderr } = spawnSync(ffmpeg, ['-hide_banner', '-f', 'lavfi', '-i', words, '-af', `${microphoneFilters(profile)},atrim=start=${fromSec}:duration=0.5,volumedetect`, '-f', 'null', '-'], { encoding: 'utf8' })
+    return Number(/mean_volume: (-?[\d.]+)/.exec(stderr)![1])
+  }
+  const [first, last] = [0, 7].map((fromSec) => loudnessOf('no-agc', fromSec))
+  expect(Math.abs(first - last)).toBeLessThan(1)
+  for (const profile of ['raw', 'processed']) expect(last - loudnessOf(profile, 7)).toBeGreaterThan(15)
 })
 
 /** A recorder's file with a beep at each of these times. `stamp`: when a packet really came, in terms of FFmpeg's "setts". */
@@ -109,7 +119,7 @@ const seconds = Array.from({ length: 80 }, (_, second) => (second + 1) * 1000)
 
 test.each([
   ['what the recorder added before the film and at its pauses is gone', recordBeeps([2000, 4000, 7000], 8000),
-    { stretches: [{ startMs: 1000, endMs: 3000 }, { startMs: 3500, endMs: 5000 }, { startMs: 5500 }] }, [1000, 2500, 5000]],
+    { stretches: [{ startMs: 1000, endMs: 3000 }, { startMs: 3500, endMs: 5000 }, { startMs: 5500 }], browserMicrophoneProfile: 'no-agc' as const }, [1000, 2500, 5000]],
   ['the first sound came 1.3 s after the start', twoBeeps[0], { stretches: [{ startMs: 0 }], ...cameAfter(5280, twoBeeps[0]) }, [2000, 3000]],
   ['at first more sound came than time had passed', twoBeeps[1], { stretches: [{ startMs: 300 }], ...cameAfter(3480, twoBeeps[1]) }, [900, 1900]],
   ['more sound came only at first', twoBeeps[1], { stretches: [{ startMs: 300 }], chunkEvents: [
