@@ -1,7 +1,7 @@
 // Files that a recorder still writes, closes or converts, and takes that are open in an editor. A mark beside each says who
 // has them, as others may share the folder.
 
-import { rmSync } from 'node:fs'
+import { constants, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { open, stat } from '../storage/answering-files'
@@ -24,7 +24,7 @@ function isOfAnother(mark: unknown): boolean | null {
 
 /** A paused recorder writes nothing else that other machines could see. Written, as only that takes the folder's own time. */
 async function refreshMark(path: string): Promise<void> {
-  const mark = await open(unfinishedMarkPath(path), 'r+')
+  const mark = await open(unfinishedMarkPath(path), constants.O_RDWR | constants.O_NOFOLLOW)
   await mark.write('{', 0).finally(() => mark.close())
 }
 
