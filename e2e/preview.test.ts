@@ -63,15 +63,16 @@ describe('playing the edited video', { timeout: 300_000 }, () => {
     ['twice as fast', 2],
     ['faster than the engine can', 24],
   ])('%s shows nothing of the removed footage and stops at the end', async (_, speed) => {
+    // Pictures 31 and 121 begin a third of a millisecond after the full one: cuts that are made there lie on the next.
     const state = {
-      clipRegions: [clip('clip-1', 0, 1000, 0), clip('clip-2', 1000, 1000 + 3000 / speed, 4000, speed)],
-      trimRegions: [trim(1000, 4000), trim(7000, 10_000)],
+      clipRegions: [clip('clip-1', 0, 1034, 0), clip('clip-2', 1034, 1034 + Math.round(2966 / speed), 4034, speed)],
+      trimRegions: [trim(1034, 4034), trim(7000, 10_000)],
     }
     await open({
       state,
       props: {
         playbackEndSourceMs: 7000,
-        speedRegions: speed === 1 ? [] : [{ id: 'clip-speed-clip-2', startMs: 4000, endMs: 7000, speed }],
+        speedRegions: speed === 1 ? [] : [{ id: 'clip-speed-clip-2', startMs: 4034, endMs: 7000, speed }],
       } as never,
     })
     await seek(0)
@@ -81,8 +82,8 @@ describe('playing the edited video', { timeout: 300_000 }, () => {
     await pictures.page.waitForFunction(() => window.scenePictures.log!.frames.at(-1)!.number === 209)
     const { frames, times, playing } = await log()
     const numbers = frames.map(({ number }) => number)
-    expect(numbers.filter((number) => (number >= 30 && number < 120) || number >= 210)).toEqual([])
-    expect(numbers.some((number) => number < 30) && numbers.some((number) => number >= 120)).toBe(true)
+    expect(numbers.filter((number) => (number > 30 && number < 121) || number >= 210)).toEqual([])
+    expect(numbers.some((number) => number <= 30) && numbers.some((number) => number >= 121)).toBe(true)
     expect(times.at(-1)).toBe(7)
     expect(playing.at(-1)).toBe(false)
   })

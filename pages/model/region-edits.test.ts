@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { addAnnotation, deleteAnnotation, setAnnotationContent, setAnnotationType } from './annotation-edits'
+import { addAnnotation, deleteAnnotation, setAnnotationBox, setAnnotationContent, setAnnotationType } from './annotation-edits'
 import { addAudio, addNarrationRegion, setAudioSound, setNarrationVolume } from './audio-edits'
 import { buildClipLookModel, setClipTransition, setEffectOfWholeVideo, setTransitionAtAllCuts, setTransitionOfWholeVideo } from './clip-look-edits'
 import { neutralClipEffect } from './clip-look'
@@ -67,6 +67,27 @@ describe('zooms', () => {
     expect(document.zoomRegions.slice(4)).toMatchObject([{ id: 'zoom-5', startMs: 9500, endMs: 10_500, depth: 1, focus: { cx: 0.2, cy: 0.3 } }, { id: 'zoom-6', startMs: 19_500 }])
     expect(document.selection).toBeNull()
   })
+})
+
+/** Zoomed in twice on the upper left quarter of a recording of which the left half is shown. */
+const seen = { whole: { x: 0, y: 0, width: 4, height: 2 }, shown: { x: 0, y: 0, width: 2, height: 2 }, blurOnFrame: 1.5 }
+
+test('a blurred area lies on the recording, and on its way there and back it stays where it is seen', () => {
+  const note = { id: 'a', type: 'text', startMs: 0, endMs: 10, content: 'Note', position: { x: 50, y: 50 }, size: { width: 25, height: 25 } }
+  const before = documentWith({ annotationRegions: [note] })
+  const area = setAnnotationType(before, 'a', 'blur', seen).document
+  expect(area.annotationRegions[0]).toMatchObject({ onRecording: true, position: { x: 12.5, y: 25 }, size: { width: 6.25, height: 12.5 }, blurIntensity: 20 })
+  expect(setAnnotationType(area, 'a', 'image', seen).document.annotationRegions[0]).toEqual({ ...before.annotationRegions[0], type: 'image', content: '' })
+  const moved = setAnnotationBox(area, 'a', { x: 0.75, y: 0.25, width: 0.25, height: 0.25 }, seen).document
+  expect(moved.annotationRegions[0]).toMatchObject({ position: { x: 18.75, y: 12.5 }, size: { width: 6.25, height: 12.5 }, blurIntensity: 20 })
+})
+
+test('one of an earlier version stays on the frame until it is moved, and then hides as much as before', () => {
+  const stored = { id: 'a', type: 'blur', startMs: 0, endMs: 10, position: { x: 40, y: 40 }, size: { width: 20, height: 20 }, blurIntensity: 30 }
+  const before = documentWith({ annotationRegions: [stored] })
+  expect(before.annotationRegions[0]!.onRecording).toBeUndefined()
+  const { annotationRegions: [moved] } = setAnnotationBox(before, 'a', { x: 0.5, y: 0.5, width: 0.25, height: 0.25 }, seen).document
+  expect(moved).toMatchObject({ onRecording: true, position: { x: 12.5, y: 25 }, blurIntensity: 45 })
 })
 
 test('an annotation turned into something else and back has its text and picture again', () => {

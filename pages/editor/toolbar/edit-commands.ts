@@ -18,7 +18,7 @@ import type { SuggestionOutcome } from '../session/cursor-tracking'
 import { addSound } from './add-sound'
 
 function addZoomAtPlayhead({ session, transport }: Editor): void {
-  const span = roomForZoom(session.state.document, transport.pictureMs, session.state.durationSec * 1000)
+  const span = roomForZoom(session.state.document, transport.timelineMs, session.state.durationSec * 1000)
   if (span) return session.select((document) => addZoom(document, span))
   toast.error('Cannot place zoom here', {
     description: 'Zoom already exists here or there is not enough room before the next zoom or clip end.',
