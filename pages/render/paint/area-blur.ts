@@ -1,4 +1,3 @@
-import { clampUnit } from '../../model/values'
 import { extentOf, spanAt, type ConvexShape } from '../scene/convex-shape'
 
 /** One channel of a picture in memory: the brightness of a video frame, or the red of pixels with four bytes each. */
@@ -86,11 +85,11 @@ function paintRows(channel: Channel, shape: ConvexShape, valuesOf: (row: number)
     const [left, right] = reach
     const share = (to - from) * opacity
     const values = valuesOf(row)
-    let at = offset + y * stride + across.start * step
-    for (let column = 0; column < across.length; column += 1, at += step) {
-      const x = across.start + column
-      const covered = share * clampUnit(Math.min(x + 1 - left, right - x, 1))
-      const value = values[column]!
+    const end = Math.min(across.start + across.length, Math.ceil(right))
+    for (let x = Math.max(across.start, Math.floor(left)); x < end; x += 1) {
+      const at = offset + y * stride + x * step
+      const value = values[x - across.start]!
+      const covered = x >= left && x + 1 <= right ? share : share * (Math.min(x + 1, right) - Math.max(x, left))
       bytes[at] = Math.round(covered === 1 ? value : bytes[at]! + (value - bytes[at]!) * covered)
     }
   }

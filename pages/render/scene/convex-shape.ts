@@ -43,9 +43,16 @@ export function extentOf(shape: ConvexShape): Rect {
 
 /** From where to where a shape reaches at a height; null where it is not. */
 export function spanAt(shape: ConvexShape, y: number): [left: number, right: number] | null {
-  const crossings = shape.flatMap((from, index) => {
-    const to = shape[(index + 1) % shape.length]!
-    return from.y <= y === to.y <= y ? [] : [from.x + ((to.x - from.x) * (y - from.y)) / (to.y - from.y)]
-  })
-  return crossings.length > 0 ? [Math.min(...crossings), Math.max(...crossings)] : null
+  let [left, right] = [Infinity, -Infinity]
+  // Painters ask for every row of a picture.
+  for (let index = 0, from = shape.at(-1)!; index < shape.length; index += 1) {
+    const to = shape[index]!
+    if (from.y <= y !== to.y <= y) {
+      const x = from.x + ((to.x - from.x) * (y - from.y)) / (to.y - from.y)
+      left = Math.min(left, x)
+      right = Math.max(right, x)
+    }
+    from = to
+  }
+  return left <= right ? [left, right] : null
 }
