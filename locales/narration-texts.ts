@@ -161,7 +161,7 @@ export const narrationTexts = {
     sync: 'Sync with video',
     disarm: '● Synced — disarm',
     playPause: '▶ / ❚❚',
-    playPauseHint: 'Play / pause the video',
+    playPauseHint: 'Play or pause the video',
     armed: 'Recording audio muted. Hit play — narration speaks from {{time}}. Scrub + "Set start at playhead" to move it.',
     overhang: 'Voice runs {{voiceEnd}}, the video ends at {{videoEnd}}. The export keeps the whole voice and holds the last frame for {{seconds}}s. Shorten the script to avoid a frozen ending.',
     add: '＋ Add narration to video (at {{time}})',

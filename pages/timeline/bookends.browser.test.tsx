@@ -34,7 +34,7 @@ async function showTimeline() {
   }
   const session = { get state() { return { document, durationSec: 10 } }, commit: run, select: run }
   const dragged: TimelineMs[] = []
-  const playhead = { timelineMs: timelineMs(0), endMs: timelineMs(10_000), seek() {}, drag: (time: TimelineMs) => void dragged.push(time), drop() {}, onMove: () => () => {} }
+  const playhead = { timelineMs: timelineMs(0), endMs: timelineMs(10_000), plays: false, seek() {}, drag: (time: TimelineMs) => void dragged.push(time), drop() {}, onMove: () => () => {} }
   const view = new TimelineView()
   view.setLength(13_000, wholeRange(13_000))
   const bookends = { leadInMs: 2000, tailMs: 1000, intro: side('Intro 2.0s'), outro: side('Outro 1.0s'), onAddIntro() {}, onAddOutro() {} }

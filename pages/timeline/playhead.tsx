@@ -1,12 +1,13 @@
 import { useCallback, useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { timelineMs } from '../model/time'
-import { clockLabel } from '../model/wording'
 import { GlowingText } from '../shell/ui/skeleton'
 import { formatTimelineTime } from './ruler-ticks'
 import { totalMsOf, useTimeline } from './timeline-context'
 
 const FRAME_MS = 1000 / 30
 const SECOND_MS = 1000
+/** As finely as blocks name their ends. */
+const TOLD_MS = 100
 
 /** Where the preview stands. It moves without drawing anything anew. */
 export function TimelinePlayhead({ isLoading }: { isLoading: boolean }) {
@@ -14,19 +15,23 @@ export function TimelinePlayhead({ isLoading }: { isLoading: boolean }) {
   const lineRef = useRef<HTMLDivElement>(null)
   const timeRef = useRef<HTMLSpanElement>(null)
   const totalSeconds = totalMsOf({ playhead, leadInMs, tailMs }) / SECOND_MS
-  const second = useCallback(() => Math.floor((playhead.timelineMs + leadInMs) / SECOND_MS), [playhead, leadInMs])
-  const [seconds, setSeconds] = useState(second)
+  // Whoever listens for the place of a cut hears each step towards it, and a playing film is not drawn anew for that.
+  const toldTime = useCallback(() => {
+    const ms = playhead.timelineMs + leadInMs
+    return (playhead.plays ? Math.floor(ms / SECOND_MS) * SECOND_MS : Math.round(ms / TOLD_MS) * TOLD_MS) / SECOND_MS
+  }, [playhead, leadInMs])
+  const [seconds, setSeconds] = useState(toldTime)
 
   useEffect(() => {
     const place = () => {
       lineRef.current!.style.setProperty('--at', String(playhead.timelineMs))
       // Nobody sees it otherwise, and a changed text is painted also unseen.
       if (lineRef.current!.closest('[data-hand=playhead]')) timeRef.current!.textContent = formatTimelineTime(playhead.timelineMs + leadInMs)
-      setSeconds(second())
+      setSeconds(toldTime())
     }
     place()
     return playhead.onMove(place)
-  }, [playhead, leadInMs, second])
+  }, [playhead, leadInMs, toldTime])
 
   const moveByKey = (event: KeyboardEvent) => {
     const step = event.shiftKey ? SECOND_MS : FRAME_MS
@@ -49,7 +54,7 @@ export function TimelinePlayhead({ isLoading }: { isLoading: boolean }) {
         aria-valuemin={0}
         aria-valuemax={Math.round(totalSeconds)}
         aria-valuenow={seconds}
-        aria-valuetext={`${clockLabel(seconds)} of ${clockLabel(totalSeconds)}`}
+        aria-valuetext={`${formatTimelineTime(seconds * SECOND_MS)} of ${formatTimelineTime(totalSeconds * SECOND_MS)}`}
         className="pointer-events-auto sticky top-0 -mb-4 -ml-2 grid size-4 cursor-ew-resize place-items-center rounded-full transition-transform hover:scale-110"
         onKeyDown={moveByKey}
       >

@@ -17,6 +17,8 @@ export interface TimelinePlayhead {
   readonly timelineMs: TimelineMs
   /** Of the recording's part, gaps included. */
   readonly endMs: TimelineMs
+  /** The film plays, and the playhead moves by itself. */
+  readonly plays: boolean
   seek(time: TimelineMs): void
   /** The playhead is in the user's hand until it is dropped. */
   drag(time: TimelineMs): void

@@ -94,7 +94,7 @@ function PresetRow({ preset, isActive }: { preset: EditorPreset; isActive: boole
   )
   return (
     <div data-active={isActive} className="group flex items-center rounded-lg transition-colors hover:bg-muted data-[active=true]:bg-accent-soft">
-      <button type="button" aria-pressed={isActive} className="flex h-8 min-w-0 flex-1 items-center gap-2 px-1.5 text-left" onClick={() => void apply()}>
+      <button type="button" aria-pressed={isActive} className="flex h-8 min-w-0 flex-1 items-center gap-2 rounded-lg px-1.5 text-left -outline-offset-2" onClick={() => void apply()}>
         <CheckIcon size={14} weight="bold" className={isActive ? 'text-accent-text' : 'invisible'} />
         <span className="truncate">{name}</span>
       </button>

@@ -32,7 +32,7 @@ export function AspectMenu() {
               <DropdownMenu.RadioItem
                 key={preset}
                 value={preset}
-                className="flex h-8 items-center gap-2.5 rounded-lg px-2.5 outline-none data-highlighted:bg-muted"
+                className="flex h-8 items-center gap-2.5 rounded-lg px-2.5 -outline-offset-2 data-highlighted:bg-muted"
               >
                 <span className="grid w-5 place-items-center text-muted-foreground"><Shape of={preset} /></span>
                 <span className="flex-1">{aspectRatioLabel(preset)}</span>

@@ -29,7 +29,7 @@ export function AddLayerMenu() {
           className="z-50 w-40 rounded-xl border bg-popover p-1 text-popover-foreground shadow-high [--from-y:6px] data-[state=closed]:animate-vanish data-[state=open]:animate-appear"
         >
           {layers.map(({ icon, label, add }) => (
-            <DropdownMenu.Item key={label} className="flex h-8 items-center gap-2.5 rounded-lg px-2.5 outline-none data-highlighted:bg-muted" onSelect={() => queueMicrotask(() => add(editor))}>
+            <DropdownMenu.Item key={label} className="flex h-8 items-center gap-2.5 rounded-lg px-2.5 -outline-offset-2 data-highlighted:bg-muted" onSelect={() => queueMicrotask(() => add(editor))}>
               <span className="text-muted-foreground">{icon}</span>
               {label}
             </DropdownMenu.Item>

@@ -15,7 +15,13 @@ export function VolumeControl() {
   const Icon = isMuted ? SpeakerXIcon : volume < 0.5 ? SpeakerLowIcon : SpeakerHighIcon
   return (
     <div className="flex items-center justify-end gap-1.5">
-      <ToolButton name={t('editor.playback.muteUnmute')} icon={<Icon size={17} />} onClick={() => transport.setVolume(isMuted ? 1 : 0)} />
+      <ToolButton
+        name={t('settings.clip.mute')}
+        tip={t('editor.playback.muteUnmute')}
+        aria-pressed={isMuted}
+        icon={<Icon size={17} />}
+        onClick={() => transport.setVolume(isMuted ? 1 : 0)}
+      />
       <Slider aria-label="Preview volume" min={0} max={1} step={0.01} value={[volume]} onValueChange={([level]) => transport.setVolume(level!)} className="w-24 @max-[720px]/main:hidden" />
       <span className="w-9 text-right text-xs @max-[720px]/main:hidden text-muted-foreground tabular">{Math.round(volume * 100)}%</span>
     </div>

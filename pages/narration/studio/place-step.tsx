@@ -76,7 +76,7 @@ function TakePlace({ audioPath }: { audioPath: string }) {
             <Button variant={isArmed ? 'default' : 'secondary'} size="sm" aria-pressed={isArmed} onClick={() => setIsWanted(!isArmed)}>
               {t(isArmed ? 'place.disarm' : 'place.sync')}
             </Button>
-            <HintedButton hint={t('place.playPauseHint')} onClick={() => editor.togglePlay()}>{t('place.playPause')}</HintedButton>
+            <HintedButton name={t('place.playPauseHint')} hint={t('place.playPauseHint')} onClick={() => editor.togglePlay()}>{t('place.playPause')}</HintedButton>
           </div>
           {isArmed && <p role="status" className="text-xs leading-snug text-muted-foreground">{t('place.armed', { time })}</p>}
         </section>
@@ -106,10 +106,10 @@ function TakePlace({ audioPath }: { audioPath: string }) {
   )
 }
 
-function HintedButton({ hint, children, ...rest }: { hint: string; disabled?: boolean; onClick: () => void; children: ReactNode }) {
+function HintedButton({ name, hint, children, ...rest }: { name?: string; hint: string; disabled?: boolean; onClick: () => void; children: ReactNode }) {
   return (
     <Tip text={hint}>
-      <Button variant="secondary" size="sm" {...rest}>{children}</Button>
+      <Button variant="secondary" size="sm" aria-label={name} {...rest}>{children}</Button>
     </Tip>
   )
 }

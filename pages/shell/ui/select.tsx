@@ -51,7 +51,7 @@ export function Select<Value extends string>({ label, value, options, placeholde
             {options.map((option) => (
               <Fragment key={option.value}>
                 {option.heading && <p className="px-2.5 pt-2.5 pb-1 text-[11px] font-medium text-muted-foreground">{option.heading}</p>}
-                <SelectPrimitive.Item value={option.value} style={option.style} className="flex h-8 items-center justify-between gap-4 rounded-lg px-2.5 outline-none data-highlighted:bg-muted">
+                <SelectPrimitive.Item value={option.value} style={option.style} className="flex h-8 items-center justify-between gap-4 rounded-lg px-2.5 -outline-offset-2 data-highlighted:bg-muted">
                   <SelectPrimitive.ItemText>{option.label}</SelectPrimitive.ItemText>
                   <SelectPrimitive.ItemIndicator><CheckIcon size={14} weight="bold" className="text-accent-text" /></SelectPrimitive.ItemIndicator>
                 </SelectPrimitive.Item>

@@ -7,7 +7,7 @@ export function Switch({ className, ...rest }: ComponentProps<typeof SwitchPrimi
     <SwitchPrimitive.Root
       className={classes(
         'inline-flex h-5 w-9 shrink-0 items-center rounded-full px-0.5 transition-colors duration-150',
-        'data-[state=checked]:bg-accent data-[state=unchecked]:bg-border-strong disabled:pointer-events-none disabled:opacity-50',
+        'data-[state=checked]:bg-accent data-[state=unchecked]:bg-faint-foreground/80 disabled:pointer-events-none disabled:opacity-50',
         className,
       )}
       {...rest}
