@@ -127,7 +127,7 @@ test('a typed text is one step to take back', async () => {
   await waitFor('the text before', () => stored(2).content === 'Note')
 })
 
-test('who adds a text types it at once, and a double click goes on writing', async () => {
+test('who adds a text types it at once, and whoever clicks one goes on writing it', async () => {
   await application.click(page, '[aria-label="Add Layer"]')
   await application.click(page, '[role=menuitem]:has-text("Annotation")')
   // Each of these letters is a command elsewhere.
@@ -140,6 +140,12 @@ test('who adds a text types it at once, and a double click goes on writing', asy
   await screen.tell('xdotool', 'mousemove', String(Math.round(x)), String(Math.round(y)), 'click', '--repeat', '2', '--delay', '80', '1')
   await screen.type('Zoom')
   await waitFor('the new words', () => stored(3).content === 'Zoom')
+  await screen.press('Escape')
+  await setTimeout(700)
+  await application.click(page, boxOf(3))
+  await screen.type('Cut')
+  await waitFor('the words after one click', () => stored(3).content === 'Cut')
+  await screen.press('Escape')
   await setTimeout(700)
   await application.click(page, boxOf(3))
   await screen.press('Delete')

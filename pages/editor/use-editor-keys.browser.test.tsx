@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { pageRoot } from '../../testing/page-root'
 import { normalizeEditorState } from '../model/normalize-editor-state'
+import { timelineMs } from '../model/time'
 import { I18nProvider } from '../shell/i18n'
 import { ShortcutsProvider } from '../shell/shortcuts-provider'
 import { ThemeProvider } from '../shell/theme'
@@ -71,6 +72,46 @@ test('a note just added is taken back by the editor, typed letters by their fiel
   await expect.element(field).not.toHaveFocus()
   await press('{Delete}')
   expect(notes()).toEqual([])
+})
+
+test('letters are commands after a click anywhere, but not for who has come to a panel by Tab; each that can do nothing says so once, and a cut-off end comes back', async () => {
+  Object.assign(window, { appApi: undefined })
+  const editor = new Editor({ automated: true, projectPath: null, videoPath: null, webcamPath: null })
+  const { session, timeline, transport } = editor
+  session.open({ work: { sourcePath: '/r/film.mp4', projectPath: null, projectId: null, isStored: false }, videoUrl: '', state: normalizeEditorState({}) })
+  session.setDuration(60)
+  pageRoot().render(
+    <ThemeProvider>
+      <EditorContext value={editor}><ShortcutsProvider><Keyboard /></ShortcutsProvider></EditorContext>
+      <div data-editor-region="walked"><button>First</button><button>Second</button></div>
+      <Toaster />
+    </ThemeProvider>,
+  )
+  const { document: { body } } = window
+  const clips = () => session.state.document.clipRegions.map(({ startMs, endMs }) => `${startMs / 1000}-${endMs / 1000}`).join(' ')
+  const notices = () => [...body.querySelectorAll('[data-sonner-toast] [data-title]')].map(({ textContent }) => textContent)
+  transport.report(10)
+  await page.getByRole('button', { name: 'First' }).click()
+  await userEvent.keyboard('{Tab}c')
+  expect(clips()).toBe('0-60')
+  await page.getByRole('button', { name: 'First' }).click()
+  await userEvent.keyboard('c')
+  expect(clips()).toBe('0-10 10-60')
+  await userEvent.keyboard('ccmmm')
+  await expect.poll(notices).toEqual(['No clip is selected'])
+
+  timeline.store.setState({ pendingMarkerMs: timelineMs(5000) })
+  await userEvent.keyboard('{Escape}')
+  expect(timeline.state.pendingMarkerMs).toBeNull()
+
+  // As when "here" is typed for a text that is only selected on the timeline.
+  transport.report(20)
+  await userEvent.keyboard('ere')
+  await expect.poll(() => notices()[0]).toBe('The last 0:40 of the film is cut off')
+  expect(clips()).toBe('0-10 10-20')
+  await userEvent.keyboard('a')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  expect([clips(), session.state.document.annotationRegions]).toEqual(['0-10 10-60', []])
 })
 
 test('the keyboard reaches the button of a notice that waits for it', async () => {

@@ -10,6 +10,8 @@ export interface AnnotationSettingsProps {
 export interface TextToWrite {
   id: string
   typed: string
+  /** The text was clicked in the picture: only the first letter brings it the keyboard. */
+  isOnlyClicked?: boolean
 }
 
 /** The text that is to have the keyboard, until it does. */

@@ -28,7 +28,7 @@ export function AnnotationTextSettings({ annotation, onEdit, writing }: Annotati
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
     const { text, onBegin } = writing
-    if (text?.id !== id) return
+    if (text?.id !== id || text.isOnlyClicked) return
     field.current!.focus({ preventScroll: true })
     field.current!.select()
     if (text.typed) onEdit((document) => setAnnotationContent(document, id, text.typed))

@@ -55,6 +55,8 @@ export const fixedShortcuts: readonly FixedShortcut[] = frozen([
   { label: 'Cycle Annotations Forward', display: 'Tab', bindings: [{ key: 'tab' }] },
   { label: 'Cycle Annotations Backward', display: 'Shift + Tab', bindings: [{ key: 'tab', shift: true }] },
   { label: 'Delete Selected (alt)', display: 'Del / ⌫', bindings: [{ key: 'delete' }, { key: 'backspace' }] },
+  { label: 'Mark One End of a New Clip, Then the Other', display: 'Shift + Click', bindings: [] },
+  { label: 'Remove the First Mark', display: 'Esc', bindings: [{ key: 'escape' }] },
   { label: 'Pan Timeline', display: 'Shift + Scroll', bindings: [] },
   { label: 'Zoom Timeline', display: 'Ctrl + Scroll', bindings: [] },
 ])

@@ -228,7 +228,7 @@ function scrub(timeline: Timeline, surface: TrackSurface, press: Press): Gesture
   return gesture
 }
 
-/** The first press marks a place, the second makes the stretch between the two a clip of its own. */
+/** The first press marks a place, the second makes the stretch between the two a clip of its own. Escape takes the first one away. */
 function placeMarker({ view, session, playhead }: Timeline, surface: TrackSurface, press: Press): Gesture {
   const marker = timelineMs(Math.round(clampRange(surface.timeAt(press.x), 0, playhead.endMs)))
   const { pendingMarkerMs: first } = view.state

@@ -49,7 +49,7 @@ export function TimelineEditor(props: TimelineEditorProps) {
         <div className="flex min-w-0 items-center">{headerStart}</div>
         <RangeControls range={range} totalMs={totalMs} centreMs={() => playhead.timelineMs + leadInMs} onRangeChange={show} />
       </div>
-      <div ref={scrollRef} data-timeline-scroll className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto [scrollbar-width:none]">
+      <div ref={scrollRef} data-timeline-scroll className="min-h-0 flex-1 scroll-pt-8 overflow-x-hidden overflow-y-auto [scrollbar-width:none]">
         <TimelineCanvas range={range} totalMs={totalMs} clips={document.clipRegions} isLoading={isLoading} overlay={bookends && <TimelineBookends {...bookends} endMs={playhead.endMs} clips={document.clipRegions} />}>
           <TimelineTrackRail rows={rows} selection={document.selection} range={range} totalMs={totalMs} leadInMs={leadInMs} rail={rail} />
         </TimelineCanvas>

@@ -88,6 +88,10 @@ export class TimelineView {
     this.store.setState({ collapsedRowIds: rows.includes(rowId) ? rows.filter((id) => id !== rowId) : [...rows, rowId] })
   }
 
+  forgetMarker(): void {
+    if (this.state.pendingMarkerMs !== null) this.store.setState({ pendingMarkerMs: null })
+  }
+
   addKeyframe(moment: SourceMs): void {
     const { keyframes } = this.state
     if (keyframes.some((keyframe) => keyframe.moment === moment)) return

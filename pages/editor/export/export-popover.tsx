@@ -1,6 +1,6 @@
 import { CheckCircleIcon, ExportIcon, WarningCircleIcon } from '@phosphor-icons/react'
 import { Popover } from 'radix-ui'
-import { useEffect, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { clockLabel, pathBaseName } from '../../model/wording'
 import { requestBugReport } from '../../report/report-request'
@@ -26,12 +26,18 @@ export function ExportPopover({ run, isWaiting, onShowInFolder, ...panel }: Expo
   const state = useStore(run.store)
   const { stage, isOpen, isPlaced } = state
   const close = () => run.dismiss()
+  const trigger = useRef<HTMLButtonElement>(null)
+  const openStudio: typeof panel.onOpenStudio = (side) => {
+    // The studio gives the keyboard back to where it was, and its own button will be gone.
+    trigger.current!.focus()
+    panel.onOpenStudio(side)
+  }
   // What kept the film from being saved before is over.
   const isUnderWay = isRunning(stage) || (stage === 'saving-again' && isPlaced)
   return (
     <Popover.Root open={isOpen} onOpenChange={(open) => (open ? run.open() : run.close())}>
       <Popover.Trigger asChild>
-        <Button>
+        <Button ref={trigger}>
           <ExportIcon size={16} weight="bold" />
           {t('common.actions.export')}
           {isUnderWay && <RunningBadge {...state} />}
@@ -39,7 +45,7 @@ export function ExportPopover({ run, isWaiting, onShowInFolder, ...panel }: Expo
       </Popover.Trigger>
       {/* Above a notice that is still there: "Export canceled" would lie on the button that starts the next one. */}
       <PopoverContent aria-label={t('common.actions.export')} align="end" sideOffset={8} className="z-[1000000000] max-h-(--radix-popover-content-available-height) w-92 scroll-pb-20 overflow-y-auto">
-        {stage === 'settings' && <ExportSettingsPanel {...panel} />}
+        {stage === 'settings' && <ExportSettingsPanel {...panel} onOpenStudio={openStudio} />}
         {isUnderWay && <ProgressPane {...state} isWaiting={isWaiting && !state.progress} onCancel={() => (isRunning(stage) ? run.cancel() : close())} />}
         {stage === 'failed' && <IssuePane state={state} onClose={close} />}
         {!isUnderWay && ['unsaved', 'drawing-again', 'saving-again'].includes(stage) && <IssuePane state={state} onClose={close} onSaveAgain={() => void run.saveAgain()} />}

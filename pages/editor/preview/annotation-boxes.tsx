@@ -6,7 +6,6 @@ import { setAnnotationBox } from '../../model/annotation-edits'
 import { LEAST_SIDE, seenBox, type SeenRecording } from '../../model/annotation-place'
 import { boxAround, commonBox, dragBox, wholeBox, withSidesOf, type Box, type BoxHandle } from '../../model/dragged-box'
 import { selectedId } from '../../model/selection'
-import { selectRegion } from '../../model/selection-edits'
 import type { SourceMs } from '../../model/time'
 import { cornerHandles, placeOf } from '../../panels/box-handles'
 import type { VideoPlaybackHandle } from '../../render/preview/video-playback'
@@ -72,7 +71,7 @@ export function AnnotationBoxes({ annotations, preview }: { annotations: readonl
     pressedId.current = id
     const under = boxes.filter((box) => holds(box, event, frame.current!))
     const next = id === chosenId ? under[(under.findIndex(({ annotation }) => annotation.id === id) + 1) % under.length] : null
-    session.select((document) => selectRegion(document, 'annotation', next?.annotation.id ?? id))
+    session.write(next?.annotation.id ?? id, true)
   }
 
   return (

@@ -233,11 +233,11 @@ export class EditorSession {
     this.store.setState({ activeSection: section })
   }
 
-  /** Selects an annotation; a text gets the keyboard, with its words selected. */
-  write(id: string): void {
+  /** Selects an annotation; a text gets the keyboard, with its words selected, and one that was only clicked with its first letter. */
+  write(id: string, isOnlyClicked = false): void {
     this.select((document) => selectRegion(document, 'annotation', id))
     const isText = this.state.document.annotationRegions.some((annotation) => annotation.id === id && annotation.type === 'text')
-    this.store.setState({ textToWrite: isText ? { id, typed: '' } : null })
+    this.store.setState({ textToWrite: isText ? { id, typed: '', isOnlyClicked } : null })
   }
 
   /**

@@ -3,12 +3,15 @@
 import { toast } from 'sonner'
 import { addAnnotation } from '../../model/annotation-edits'
 import { addSpeedPoint, restoreTrimmedTail, setClipSound, splitClip, trimToEnd } from '../../model/clip-edits'
-import { shownMomentAt } from '../../model/clip-map'
+import type { ClipRegion } from '../../model/clip'
+import { shownMomentAt, timelineEndMs } from '../../model/clip-map'
+import { deepEqual } from '../../model/deep-equal'
 import type { Operation } from '../../model/editor-document'
 import { roomForAnnotation, roomForZoom } from '../../model/placement'
 import { newTrackIndex } from '../../model/region'
 import { selectedId } from '../../model/selection'
 import { deleteSelected } from '../../model/selection-edits'
+import { clockLabel } from '../../model/wording'
 import { addZoom } from '../../model/zoom-edits'
 import { pageObjects } from '../../shell/page-objects'
 import type { ShortcutAction } from '../../shell/shortcuts'
@@ -17,12 +20,15 @@ import type { Editor } from '../editor'
 import type { SuggestionOutcome } from '../session/cursor-tracking'
 import { addSound } from './add-sound'
 
+/** A key that is pressed again and again needs one answer, which must not hide what an earlier one has taken away. */
+function sayNothingToDo(title: string, description: string, say: typeof toast.info = toast.info): void {
+  if (toast.getToasts().every(({ id }) => id !== trimNotice)) say(title, { id: 'nothing-to-do', description })
+}
+
 function addZoomAtPlayhead({ session, transport }: Editor): void {
   const span = roomForZoom(session.state.document, transport.timelineMs, session.state.durationSec * 1000)
   if (span) return session.select((document) => addZoom(document, span))
-  toast.error('Cannot place zoom here', {
-    description: 'Zoom already exists here or there is not enough room before the next zoom or clip end.',
-  })
+  sayNothingToDo('Cannot place zoom here', 'Zoom already exists here or there is not enough room before the next zoom or clip end.', toast.error)
 }
 
 const suggestionNotices: Readonly<Record<Exclude<SuggestionOutcome, 'ok'>, [title: string, description?: string]>> = {
@@ -62,8 +68,29 @@ function addAnnotationAtPlayhead({ session, transport }: Editor, track?: number)
 function commitOrSay({ session }: Editor, operation: Operation, title: string, description: string): void {
   const { document, isSwitching } = session.state
   session.commit(operation)
-  // A key that is pressed again and again needs one answer.
-  if (session.state.document === document && !isSwitching) toast.info(title, { id: 'nothing-to-do', description })
+  if (session.state.document === document && !isSwitching) sayNothingToDo(title, description)
+}
+
+const trimNotice = 'trimmed'
+
+/** One key cuts off minutes: whoever pressed it in passing hears of it, and has them back at a click. */
+function trimAtPlayhead(editor: Editor): void {
+  const { session, transport } = editor
+  const { clipRegions: before } = session.state.document
+  const lengthOf = (clips: readonly ClipRegion[]) => timelineEndMs(clips, 0) / 1000
+  commitOrSay(editor, (document) => trimToEnd(document, transport.cutMs), 'Nothing to trim here', 'Move the playhead to where the video should end.')
+  const after = session.state.document.clipRegions
+  if (after === before) return
+  toast.info(`The last ${clockLabel(Math.ceil(lengthOf(before) - lengthOf(after)))} of the film is cut off`, {
+    id: trimNotice, action: { label: 'Undo', onClick: () => takeBack(editor, before) },
+  })
+}
+
+/** Takes back the step that has changed these clips, and what was done after it. */
+function takeBack({ session }: Editor, clips: readonly ClipRegion[]): void {
+  const { history: { past }, document } = session.state
+  const place = deepEqual(document.clipRegions, clips) ? -1 : past.findLastIndex(({ clipRegions }) => deepEqual(clipRegions, clips))
+  if (place >= 0) for (let steps = past.length - place; steps > 0; steps -= 1) session.undo()
 }
 
 function deleteRegion(editor: Editor): void {
@@ -75,11 +102,11 @@ function deleteChosen(editor: Editor): void {
   if (!editor.timeline.deleteSelectedKeyframe()) deleteRegion(editor)
 }
 
-function toggleClipMute({ session }: Editor): void {
-  session.commit((document) => {
+function toggleClipMute(editor: Editor): void {
+  commitOrSay(editor, (document) => {
     const clip = document.clipRegions.find(({ id }) => id === selectedId(document, 'clip'))
     return clip ? setClipSound(document, clip.id, { muted: !clip.muted }) : document
-  })
+  }, 'No clip is selected', 'Click the clip on the timeline that is to be muted.')
 }
 
 export const editCommands = {
@@ -92,9 +119,7 @@ export const editCommands = {
   splitClip: (editor: Editor) => commitOrSay(
     editor, (document) => splitClip(document, editor.transport.cutMs), 'Nothing to split here', 'Move the playhead to the middle of a clip.',
   ),
-  trimToEnd: (editor: Editor) => commitOrSay(
-    editor, (document) => trimToEnd(document, editor.transport.cutMs), 'Nothing to trim here', 'Move the playhead to where the video should end.',
-  ),
+  trimToEnd: trimAtPlayhead,
   addSpeedPoint: (editor: Editor) => commitOrSay(
     editor, (document) => addSpeedPoint(document, editor.transport.cutMs), 'No speed point can be added here', 'Move the playhead to the middle of a clip that has none.',
   ),
