@@ -74,7 +74,7 @@ test('the square on the webcam\'s picture says what fills the bubble, by pointer
   await waitFor('a step to the right in the film itself', () => Math.abs(storedWebcam().cropRegion.x - smaller.x) < 1e-6)
 })
 
-test('the avatar is dragged on the picture, heard and removed', async () => {
+test('the avatar is dragged on the picture, heard and removed, and comes back where it was', async () => {
   const frame = (await page.getByTestId('preview-box').boundingBox())!
   const handle = await application.placeOnScreen(page, '[data-testid=avatar-handle]')
   const grip = { x: handle.x, y: handle.y }
@@ -94,5 +94,7 @@ test('the avatar is dragged on the picture, heard and removed', async () => {
   await waitFor('its voice', () => storedAvatar()?.muted === false)
   await application.click(page, '[aria-label="Remove avatar"]')
   await page.getByTestId('avatar-bubble').waitFor({ state: 'detached' })
-  await waitFor('its end on disk', () => storedAvatar() === null)
+  await waitFor('its end on disk', () => storedAvatar()?.enabled === false)
+  await page.keyboard.press('Control+z')
+  await waitFor('its return', () => storedAvatar()?.enabled && storedAvatar()?.positionPreset === 'custom')
 })

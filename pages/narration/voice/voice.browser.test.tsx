@@ -107,6 +107,11 @@ test('clips that the user has cut stay, and the panel says so', async () => {
   await expect.element(page.getByText(/^Video left as is/)).toBeVisible()
   await openVoiceStep()
   expect(film.editor.addNarration).not.toHaveBeenCalled()
+  // The answer is known to be no until the clips are whole again.
+  film.change({ canBePaced: false })
+  await expect.element(button('Pace video to voice')).not.toBeInTheDocument()
+  film.change({ canBePaced: true })
+  await expect.element(button('Pace video to voice')).toBeVisible()
 
   // Each gender comes back with the voice that it had.
   await button('Edit').click()
