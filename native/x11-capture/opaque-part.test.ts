@@ -31,5 +31,10 @@ test.each<[string, Buffer, Rectangle | null]>([
   ['that has yet to fill its picture', draw([{ x: 2, y: 0, width: 20, height: 10 }, 255]), null],
 ])('the part to film of a window that is %s', (_what, data, expected) => {
   const part = opaquePart({ data, stride: size.width * BYTES_PER_PIXEL, ...size }, margin)
-  expect(part && { x: part.x, y: part.y, width: part.width, height: part.height }).toEqual(expected)
+  expect(part).toEqual(expected && { ...expected, opacity: expect.any(Number), isUneven: false })
+})
+
+test('a window that reaches beyond its picture is known by its margin', () => {
+  const data = draw([{ ...margin, x: 12 }, SHADOW], [{ x: 18, y: 10, width: 44, height: 30 }, 255])
+  expect(opaquePart({ data, stride: size.width * BYTES_PER_PIXEL, ...size }, margin)?.isUneven).toBe(true)
 })

@@ -8,6 +8,8 @@ export interface PictureOfWindow { data: Buffer; stride: number; width: number; 
 export interface WindowPart extends Rectangle {
   /** What is as opaque as this belongs to the window. */
   opacity: number
+  /** The margin is there on some sides only: the picture ends within the window, or the window is tiled. */
+  isUneven: boolean
 }
 
 /** A window's shadow is always clearer than this, and nearly every window more opaque. */
@@ -28,6 +30,7 @@ export function opaquePart(picture: PictureOfWindow, told: Rectangle): WindowPar
   while (opacityAt(right, cornerY) > 0) right++
   while (opacityAt(cornerX, bottom) > 0) bottom++
 
+  const [endX, endY] = [right, bottom]
   const [middleX, middleY] = [(left + right) >> 1, (top + bottom) >> 1]
   // A see-through window is known by its own ground, not by the text on it.
   let ground = 255
@@ -39,6 +42,7 @@ export function opaquePart(picture: PictureOfWindow, told: Rectangle): WindowPar
   while (right > middleX && opacityAt(right - 1, middleY) < opacity) right--
   while (top < middleY && opacityAt(middleX, top) < opacity) top++
   while (bottom > middleY && opacityAt(middleX, bottom - 1) < opacity) bottom--
-  const isThere = left < middleX && top < middleY && right > middleX && bottom > middleY
-  return isThere ? { x: left, y: top, width: right - left, height: bottom - top, opacity } : null
+  if (left >= middleX || top >= middleY || right <= middleX || bottom <= middleY) return null
+  const sidesWithMargin = [left > told.x, top > told.y, right < endX, bottom < endY]
+  return { x: left, y: top, width: right - left, height: bottom - top, opacity, isUneven: new Set(sidesWithMargin).size > 1 }
 }

@@ -1,6 +1,7 @@
 import { spawn, type ChildProcessByStdio } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { steadyNow } from '../../bridge/steady-time'
+import { edgeColour } from './edge-colour'
 import { ENCODED_STREAM_OUTPUT, EncodedStream } from './encoded-stream'
 import { filmEncoding, holdsKeyPicture, LATE_SHARE, takePrecedence, TO_VIDEO, WAITING_SHARE, type FilmGrabber, type GrabberEvents } from './grabber'
 import type { SharedPicture, SharedScreen } from './shared-screen'
@@ -31,7 +32,7 @@ export class SharedGrabber implements FilmGrabber {
     this.size = { width, height }
     this.ffmpeg = spawn(program, [
       '-hide_banner', '-nostats', '-f', 'rawvideo', '-pixel_format', pixels, '-video_size', `${width}x${height}`, '-framerate', String(fps), '-i', 'pipe:0',
-      '-vf', `${fitInto(film, this.size)},${TO_VIDEO}`, ...filmEncoding(fps),
+      '-vf', `${fitInto(film, this.size, edgeColour(screen.last))},${TO_VIDEO}`, ...filmEncoding(fps),
       // A screen that stands still sends nothing that would push the last picture out.
       '-tune', 'zerolatency',
       '-vsync', 'passthrough', ...ENCODED_STREAM_OUTPUT,
@@ -89,8 +90,8 @@ export class SharedGrabber implements FilmGrabber {
   }
 }
 
-/** A window that has another size than at first lies in the film as on other desktops. */
-function fitInto(film: PictureSize, size: PictureSize): string {
+/** A window that has another size than at first lies in the film as on other desktops, on a ground of its own colour. */
+function fitInto(film: PictureSize, size: PictureSize, ground: string): string {
   const { x, y, width, height } = placeWindow(size, film)
-  return width >= film.width && height >= film.height ? `crop=${film.width}:${film.height}:0:0` : `scale=${width}:${height}:flags=bilinear,pad=${film.width}:${film.height}:${x}:${y}`
+  return width >= film.width && height >= film.height ? `crop=${film.width}:${film.height}:0:0` : `scale=${width}:${height}:flags=bilinear,pad=${film.width}:${film.height}:${x}:${y}:${ground}`
 }

@@ -35,7 +35,7 @@ const [formatKey, sizeKey, rateKey] = [0x20001, 0x20003, 0x20004]
 const [croppingMeta, pointerMeta] = [2, 5]
 const [video, raw] = [2, 1]
 const outdated = 1
-/** For a quarter of a second GNOME moves and stretches a window into its new size, and so do its pictures. */
+/** For a quarter of a second GNOME moves and stretches a window into its new size, and with some programs its pictures, too. */
 const ARRIVING_MS = 300
 const [inMemory, inSharedMemory] = [1 << 1, 1 << 2]
 
@@ -73,9 +73,12 @@ export class SharedScreen {
   private size = { width: 0, height: 0 }
   private pixels = ''
   private windowWasSeen = false
-  /** The window's, as the stream tells it. */
-  private told: { width: number; height: number; sinceMs: number } | null = null
+  /** The window's part, as the stream tells it. */
+  private told: Rectangle | null = null
+  /** When the window will have arrived in its new size. */
   private arrivesAtMs: number | null = null
+  /** The film shows the window as it was before. */
+  private isBehind = false
   /** As the stream tells it, and how many of the picture's pixels one of its steps is. */
   private pointer: { x: number; y: number } | null = null
   private pointerScale = 1
@@ -183,26 +186,25 @@ export class SharedScreen {
       if (isCropped) this.noteSize(used)
       // A window has a margin for its shadow, which must not be in the film.
       const window = isCropped || this.pixels.endsWith('a') ? opaquePart({ data: whole, stride, ...this.size }, used) : null
-      // The film shows the last whole picture until the window has arrived. One that is slow to draw itself anew lies in a corner.
-      const isWhole = window !== null && this.arrivesAtMs === null
-      if (isWhole || !this.windowWasSeen) this.takePicture(whole, stride, window ?? used, window?.opacity)
-      this.windowWasSeen ||= window !== null
+      // On its way to another size a window may lie in a corner of its picture, or reach beyond it. The last whole one stays then.
+      const isWhole = window !== null && !(window.isUneven && this.arrivesAtMs !== null)
+      this.isBehind = !isWhole && this.windowWasSeen
+      if (!this.isBehind) this.takePicture(whole, stride, window ?? used, window?.opacity)
+      this.windowWasSeen ||= isWhole
     }
     this.tellPointer()
   }
 
-  private noteSize({ width, height }: Rectangle): void {
-    const now = steadyNow()
-    if (width === this.told?.width && height === this.told.height) return
-    // One size after the other comes from a user who pulls at the window's edge, and is shown at once.
-    if (this.told && now - this.told.sinceMs > ARRIVING_MS) this.arrivesAtMs = now + ARRIVING_MS
-    this.told = { width, height, sinceMs: now }
+  private noteSize(told: Rectangle): void {
+    if (told.width === this.told?.width && told.height === this.told.height) return
+    if (this.told) this.arrivesAtMs = steadyNow() + ARRIVING_MS
+    this.told = told
   }
 
   private tellPointer(): void {
     const { pointer, pointerScale, seen, isText } = this
-    // Until then the film shows the window as it was, and the pointer counts from where the window will be.
-    if (!pointer || !seen || this.arrivesAtMs !== null) return
+    // The pointer counts from where the window is now.
+    if (!pointer || !seen || this.isBehind) return
     const { width, height } = seen
     this.events.onPointer({ x: pointer.x * pointerScale - seen.x, y: pointer.y * pointerScale - seen.y, width, height, isText })
   }
