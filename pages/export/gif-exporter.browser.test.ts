@@ -87,3 +87,17 @@ test('with 255 colours a picture is off by little, and on the whole by nothing',
     expect(Math.abs(mean(differences)), `picture ${index}`).toBeLessThan(0.5)
   }
 })
+
+test('what is hidden on the recording stays hidden in a zoom', async () => {
+  const size = { width: 320, height: 180 }
+  const seen = async (annotationRegions: object[]) => {
+    const zoomRegions = [{ id: 'zoom', startMs: 500, endMs: 4500, depth: 4, focus: { cx: 0.3, cy: 0.3 }, mode: 'manual' }]
+    const project = sceneProjectOf(normalizeEditorState({ ...bareLook, zoomRegions, annotationRegions }), { cursorTelemetry: [] })
+    const { pictures } = await picturesIn(await makeGif({ createPictures: () => new SegmentedPictures({ ...size, project }) }))
+    // Only the number's squares are white.
+    return pictures.filter(({ pixels }) => pixels.some((value, at) => at % 4 === 1 && value > 200)).length
+  }
+  const area = { id: 'area', type: 'blur', startMs: 0, endMs: 6000, onRecording: true, position: { x: 0, y: 25 }, size: { width: 100, height: 50 }, blurColor: '#808080' }
+  expect(await seen([])).toBeGreaterThan(30)
+  expect(await seen([area])).toBe(0)
+})
