@@ -240,7 +240,7 @@ export interface CaptureSessionMeta {
 
 /** For which recording something was captured or written. */
 export interface TakeMark {
-  /** Of its files, without their endings. What earlier versions have stored names none. */
+  /** What its files are called, without their endings. Records of earlier versions do not say. */
   takeName?: string | null
   /** Wall clock. */
   videoStartedAt: number | null

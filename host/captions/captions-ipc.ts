@@ -86,14 +86,14 @@ function registerPickers(): void {
 }
 
 interface Job {
-  /** Who is told of it: the window that has the recording open, if there is one. */
+  /** The window that has the recording open and hears of the job, if there is one. */
   page: DesktopWindow | null
   run: AbortController
   heardPercent: number
   result: Promise<CaptionsResult>
 }
 
-/** By recording. */
+/** The captions that are being made, by the path of their recording. */
 const jobs = new Map<string, Job>()
 /** Two speech programs at once would keep each other from the processor. */
 const inTurn = makeQueue()
@@ -123,7 +123,7 @@ function tell(page: DesktopWindow, job: Job): Promise<CaptionsResult> {
   return job.result.finally(stopListening)
 }
 
-/** Goes on when the window closes: long speech takes minutes, in which its recording may be left. */
+/** Captions go on being made when their window closes: long speech takes minutes, in which its recording may be left. */
 function startJob(request: CaptionsRequest): Job {
   const { videoPath } = request
   const run = new AbortController()
@@ -142,7 +142,7 @@ function startJob(request: CaptionsRequest): Job {
     const result = await Promise.race([made, canceled])
     if (!job.page && !result.canceled) {
       await keepCaptions(videoPath, result)
-      // Opened again in this very moment, the recording gets them from here.
+      // A recording that was opened again in this very moment gets its captions from here.
       if (job.page) await keepCaptions(videoPath, null)
     }
     jobs.delete(videoPath)
@@ -165,7 +165,7 @@ async function makeCaptions(request: CaptionsRequest, signal: AbortSignal, onPro
   }
 }
 
-/** The editor takes them, or tells why there are none, when the recording is opened again. */
+/** The editor takes the captions, or tells why there are none, when their recording is opened again. */
 async function keepCaptions(videoPath: string, newCaptions: CaptionsResult | null): Promise<void> {
   const { notes } = await loadRecordingNotes(videoPath)
   const kept = await saveRecordingNotes(videoPath, { newCaptions }, notes)

@@ -41,11 +41,11 @@ async function speechSources(videoPath: string): Promise<SpeechSource[][]> {
 export class NobodySpeaks extends Error {}
 
 export interface SpeechTrack extends Omit<SpeechSource, 'path'> {
-  /** One channel at 16 kHz. */
+  /** A sound file with one channel at 16 kHz. */
   wavPath: string
 }
 
-/** No voice is as soft, and speech programs hear words in silence. */
+/** No voice is as soft as this, and speech programs hear words in silence. */
 const SILENCE_DB = -60
 const isSilent = (report: string) => /max_volume: -inf/.test(report) || Number(/max_volume: (-?[\d.]+) dB/.exec(report)?.[1] ?? 0) < SILENCE_DB
 
@@ -75,14 +75,14 @@ export async function* extractSpeech(videoPath: string, folder: string, signal: 
   )
 }
 
-/** False when nothing is to be heard in it. */
+/** Writes the sound of one file; false when nothing is to be heard in it. */
 async function extractTrack(path: string, wavPath: string, signal: AbortSignal): Promise<boolean> {
   const { size } = await stat(path)
   // Where the sound begins late or has holes, it is silent: captions keep their time.
   const inTime = ['-af', 'aresample=async=1:first_pts=0,volumedetect']
   const args = ['-y', '-copyts', ...inputOf(path), '-map', '0:a:0', '-vn', ...inTime, '-ac', '1', '-ar', '16000', '-c:a', 'pcm_s16le', wavPath]
   const { code, stderr } = await runProgram(getFfmpegPath(), args, { timeLimitMs: SHORTEST_LIMIT_MS + size / BYTES_PER_MS, signal })
-  // It reports success also when the disk has no room for the end of the file.
+  // FFmpeg reports success also when the disk has no room for the end of the file.
   if (saysDiskFull(stderr)) throw new Error(plainFailure(stderr))
   if (code !== 0) throw new Error(stderr.trim().split('\n').at(-1) || 'FFmpeg was ended')
   return !isSilent(stderr)

@@ -9,5 +9,5 @@ export function nameTake(): string {
   return nameOf(lastStampMs)
 }
 
-/** Of the take that runs, or is about to. */
+/** The name of the take that runs, or is about to. */
 export const lastTakeName = (): string | null => (lastStampMs > 0 ? nameOf(lastStampMs) : null)

@@ -24,9 +24,9 @@ const log = (text: string) => appendDebugLog('rec', text)
 const readyScript = z.object({
   sessionId: z.string(), script: z.string(), takeName: z.optional(z.nullable(z.string())), videoStartedAt: z.nullable(z.number()),
 })
-/** By capture session, until the editor has shown each with its recording. That may be another day. */
+/** The scripts that wait, by capture session, until the editor has shown each with its recording. That may be another day. */
 const readyScripts = new SettingsFile(join(USER_DATA_DIR, 'wrenlow-ready-scripts.json'))
-/** Recordings may have been deleted meanwhile. */
+/** Scripts whose recordings have been deleted would else stay for good. */
 const MOST_READY_SCRIPTS = 20
 
 function tellIfOpen(script: ReadyScript): boolean {

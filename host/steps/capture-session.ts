@@ -42,7 +42,7 @@ export interface CaptureSession {
   tester: BridgeTester | null
   /** Null until the recording has its first picture. */
   film: FilmClock | null
-  /** Of the recording's files. */
+  /** What the recording's files are called. */
   takeName: string | null
   meta: CaptureSessionMeta | null
   /** The film's length, once it has ended. */
@@ -59,7 +59,7 @@ export interface CaptureSession {
 
 const captureSessions = new Map<string, CaptureSession>()
 let activeCaptureSession: CaptureSession | null = null
-/** That of the last recording with a picture: until the next one has its first, its steps are kept, whatever has been begun since. */
+/** The session of the last recording that has a picture: its steps are kept until the next one has its first, whatever has been begun since. */
 let filmedCaptureSession: CaptureSession | null = null
 let bridgeTester: BridgeTester | null = null
 let onFinalized: (session: CaptureSession) => unknown = () => {}
@@ -256,7 +256,7 @@ export async function getCapturedEvents(): Promise<CapturedEventsResult> {
   return filmedCaptureSession ? capturedBy(filmedCaptureSession) : loadLastCaptureSession()
 }
 
-/** What has come so far for a recording that runs, in the film's time; without one the steps of the last. */
+/** The steps that have come so far of a recording that runs, in the film's time; without one those of the last recording. */
 export async function getStepsSoFar(): Promise<CapturedEvent[]> {
   const session = activeCaptureSession
   if (!session || session.finalized) return (await getCapturedEvents()).events

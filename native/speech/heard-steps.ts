@@ -5,7 +5,7 @@ export const STEP_MS = 20
 const GAP_MS = 300
 /** No word is as short as a key or a mouse button sounds. */
 const WORD_MS = 80
-/** However little is said in half a minute, it lasts this long. */
+/** Whoever says anything in half a minute speaks at least this long. */
 const SPEECH_MS = 500
 
 /** For each step of the sound whether somebody is heard in it: it is louder than the middle between room and voice. */

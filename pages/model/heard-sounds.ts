@@ -1,6 +1,6 @@
 // What is heard beside the recording's own sound, in the preview and in the film.
 import { normalizeAudioGain, type AudioRegion } from './audio'
-import { defaultAvatarOverlay, type AvatarOverlay } from './bubble'
+import type { AvatarOverlay } from './bubble'
 import type { ClipRegion } from './clip'
 import { timelineEndMs } from './clip-map'
 import type { EditorState } from './editor-state'
@@ -25,20 +25,18 @@ export interface Voices {
   readonly avatar: AvatarOverlay
 }
 
-export const usualVoices: Voices = frozen({ isNarrationMuted: false, avatar: defaultAvatarOverlay })
-
 type Sounds = Pick<EditorState, 'audioRegions'>
 
 /** Whether the avatar's clip was made for an earlier take than the one on the timeline. Nothing tells so where either is unknown. */
 export const speaksEarlierTake = ({ enabled, sourcePath, takePath }: AvatarOverlay, { audioRegions }: Sounds): boolean =>
   enabled && sourcePath !== null && takePath !== null && audioRegions.some(({ isNarration, audioPath }) => isNarration && audioPath !== takePath)
 
-/** The clip whose voice is heard. With an earlier take it is seen only: the narration has the present words. */
-const voiceOf = (avatar: AvatarOverlay, sounds: Sounds) =>
-  avatar.enabled && !avatar.muted && !speaksEarlierTake(avatar, sounds) ? avatar.sourcePath : null
+/** The clip whose voice is heard. One of an earlier take leaves the word to a narration that is heard: that has the present text. */
+const voiceOf = ({ isNarrationMuted, avatar }: Voices, sounds: Sounds) =>
+  avatar.enabled && !avatar.muted && (isNarrationMuted || !speaksEarlierTake(avatar, sounds)) ? avatar.sourcePath : null
 
 /** Two voices at once are understood by nobody: the avatar's own goes first. */
-export const isNarrationSilenced = ({ isNarrationMuted, avatar }: Voices, sounds: Sounds) => isNarrationMuted || voiceOf(avatar, sounds) !== null
+export const isNarrationSilenced = (voices: Voices, sounds: Sounds) => voices.isNarrationMuted || voiceOf(voices, sounds) !== null
 
 const gainOf = ({ volume, normalize }: Pick<AudioRegion, 'volume' | 'normalize'>) => clampUnit(volume * (normalize ? normalizeAudioGain : 1))
 
@@ -75,7 +73,7 @@ export function heardSounds(
 ): HeardSound[] {
   const { audioRegions, backgroundMusic, clipRegions } = document
   const whole = { startMs: 0 as PlayedMs, endMs: Math.max(1, timeline.endMs) as PlayedMs }
-  const avatarVoice = voiceOf(voices.avatar, document)
+  const avatarVoice = voiceOf(voices, document)
   const narration = narrationSpan(document)
   const isNarrated = narration.startMs < whole.endMs && (avatarVoice !== null || !voices.isNarrationMuted)
   const filmEndMs = Math.max(whole.endMs, isNarrated ? narration.endMs : 0) as PlayedMs

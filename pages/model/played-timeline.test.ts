@@ -1,15 +1,17 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { soundClips } from './arbitraries'
+import { defaultAvatarOverlay } from './bubble'
 import { setClipSpeed, splitClip } from './clip-edits'
 import { trimmedTailMs } from './clip-list'
 import { clipsFromTrims } from './clip-tracks'
 import { openDocument } from './editor-document'
-import { heardSounds, usualVoices } from './heard-sounds'
+import { heardSounds, type Voices } from './heard-sounds'
 import { normalizeEditorState } from './normalize-editor-state'
 import { playedRegions, playedTimeline, playedToSourceMs, sourceToPlayedMs, type PlayedTimeline } from './played-timeline'
 import { playedMs, sourceMs, timelineMs } from './time'
 
+const usualVoices: Voices = { isNarrationMuted: false, avatar: defaultAvatarOverlay }
 const documentWith = (fields: object) => openDocument(normalizeEditorState(fields))
 const spans = (regions: readonly { startMs: number; endMs: number }[]) => regions.map(({ startMs, endMs }) => [startMs, endMs])
 
@@ -81,8 +83,9 @@ test('preview and film hear the same: sounds where their footage plays, music to
   expect(heardSounds(document, played, { ...usualVoices, avatar: speaking })).toEqual([song, { id: 'avatar-voice', startMs: 0, endMs: 2000, audioPath: 'avatar', gain: 1 }, music])
   expect(heardSounds(document, played, { ...usualVoices, avatar: { ...speaking, muted: true } })).toHaveLength(3)
   // The voice has been made anew since: the avatar's clip has the old words.
-  const idsWith = (takePath: string) => heardSounds(document, played, { ...usualVoices, avatar: { ...speaking, takePath } }).map(({ id }) => id)
+  const idsWith = (takePath: string, isNarrationMuted = false) => heardSounds(document, played, { isNarrationMuted, avatar: { ...speaking, takePath } }).map(({ id }) => id)
   expect([idsWith('voice'), idsWith('earlier voice')]).toEqual([['song', 'avatar-voice', 'background-music'], ['song', 'voice', 'background-music']])
+  expect(idsWith('earlier voice', true)).toContain('avatar-voice')
   // It speaks the narration, so it begins where that has been put, and is heard out like it.
   const [, voice] = document.audioRegions
   const late = { ...document, audioRegions: [{ ...voice!, startMs: timelineMs(5500), endMs: timelineMs(8500) }] }

@@ -1,14 +1,17 @@
 import { describe, expect, test } from 'vitest'
 import { applyAutoPacePlan, resetClipsToOriginal } from './auto-pace'
+import { defaultAvatarOverlay } from './bubble'
 import { addSpeedPoint, deleteClip, restoreTrimmedTail, setClipSpeed, trimToEnd } from './clip-edits'
 import { changeClipSpan } from './clip-span-edit'
 import type { EditorDocument } from './editor-document'
 import { openDocument } from './editor-document'
 import { frozen } from './frozen'
-import { heardSounds, usualVoices } from './heard-sounds'
+import { heardSounds, type Voices } from './heard-sounds'
 import { normalizeEditorState } from './normalize-editor-state'
 import { playedTimeline } from './played-timeline'
 import { sourceMs, timelineMs } from './time'
+
+const usualVoices: Voices = { isNarrationMuted: false, avatar: defaultAvatarOverlay }
 
 // All times are seconds here: a recording of 60 s, in clips that are named by their numbers.
 type Place = readonly [start: number, end: number]

@@ -42,14 +42,14 @@ export function listSourceAudioTracks(document: EditorDocument, trackIds: readon
 /** The track that has what was said while recording: the microphone's own, else all of the recording's sound. */
 const spokenTrackOf = ({ defaultSourceAudioTrackSettings: tracks }: TrackSettings) => (['mic', 'mixed'] as const).find((id) => tracks[id]) ?? null
 
-/** Which of these tracks is heard in any clip; null when none is. */
+/** The track with what was said while recording, where any clip lets it be heard. */
 export function heardSpokenTrack(document: TrackSettings & Pick<EditorDocument, 'clipRegions'>): 'mic' | 'mixed' | null {
   const track = spokenTrackOf(document)
   const isHeard = ({ id, muted }: ClipRegion) => !muted && sourceAudioOfClip(document, id)[track!]?.volume !== 0
   return track && document.clipRegions.some(isHeard) ? track : null
 }
 
-/** Silences it in all clips, and in those that may take their place. What the system played stays, where it has a track of its own. */
+/** Silences that track in all clips, and in those that may take their place. What the system played stays, where it has a track of its own. */
 export function muteSpokenTrack(document: EditorDocument): EditorDocument {
   const track = spokenTrackOf(document)
   if (!track) return document

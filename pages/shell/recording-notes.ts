@@ -17,7 +17,7 @@ const pageKeys = {
   /** What came of captions that were asked for when the recording was last open. */
   newCaptions: 'wl.captions.',
   avatar: 'wl.avatar.proj.',
-  /** Read only: earlier versions left a clip's path here when its recording was closed. */
+  /** Earlier versions left a clip's path here when its recording was closed; nothing writes it any more. */
   avatarClip: 'wl.avatar.clip.',
   mutedTracks: 'wl.muted.',
 } as const

@@ -50,7 +50,7 @@ export class CaptionMaker {
       host?.onWhisperSmallModelDownloadProgress((progress) => this.takeDownload(progress)),
       // A window that has closed since may have asked for them.
       host?.onAutoCaptionsProgress((heardPercent) => this.store.setState({ heardPercent, isGenerating: true })),
-      // What a script opens stays as it is.
+      // A recording that a script opens stays as it is.
       this.session.keepsPreferences ? this.followRecordings() : null,
     ]
     void host?.getWhisperSmallModelStatus().then(({ success, exists, path, isLoading }) => {
@@ -68,7 +68,7 @@ export class CaptionMaker {
     })
   }
 
-  /** Takes what was asked for when the opened recording was open before. */
+  /** Takes the captions that were asked for when the opened recording was open before. */
   private async resume(): Promise<void> {
     const path = this.session.state.work?.sourcePath
     if (!path || this.state.isGenerating) return
