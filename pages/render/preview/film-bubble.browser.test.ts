@@ -31,5 +31,5 @@ test('a webcam that began later than the screen waits for its first moment, or i
 test.each([['numbered-6s.mp4', true], ['cut-out-1s.webm', false]])('the webcam film %s casts the shadow of a box: %s', async (file, casts) => {
   const bubble = await openBubble(file)
   bubble.paint(layerAt(bubble, 0), 0, 1, false)
-  expect(/rgba\(0, 0, 0, 0\)/.test(getComputedStyle(bubble.root).boxShadow)).toBe(!casts)
+  expect(bubble.root.querySelector('canvas')!.hidden).toBe(!casts)
 })

@@ -1,5 +1,7 @@
+import { drawShadow, STRETCHED_SHADOW } from '../paint/shadow-image'
 import type { FilmSize } from '../scene/bubbles'
 import type { FilmId, FilmLayer } from '../scene/layers'
+import type { Rect } from '../scene/layout'
 import { roundedRectPathData } from '../../model/rounded-rect'
 import { avatarStep, CompanionMedia, webcamElementTime, webcamStep } from './companion-media'
 
@@ -10,15 +12,20 @@ export class FilmBubble {
   private readonly image: HTMLImageElement | null
   private readonly clip: HTMLElement
   private readonly companion: CompanionMedia | null
+  /** As a picture: without a graphics card the page engine draws a wide `box-shadow` in tiles that do not fit together. */
+  private readonly shadow = document.createElement('canvas')
+  private castFor: { look: string; width: number; place: Rect } | null = null
   private drawn = ''
   /** Null until the film has a picture. */
   private isSeeThrough: boolean | null = null
 
-  /** @param root casts the shadow, holds the element that cuts the corners, and in it the video, over its picture if it has one */
+  /** @param root holds the element that cuts the corners, and in it the video, over its picture if it has one */
   constructor(id: FilmId, readonly root: HTMLElement) {
     this.video = root.querySelector('video')
     this.image = root.querySelector('img')
     this.clip = root.firstElementChild as HTMLElement
+    Object.assign(this.shadow.style, { position: 'absolute', pointerEvents: 'none' })
+    root.prepend(this.shadow)
     this.companion = this.video && new CompanionMedia(this.video, id === 'avatar' ? avatarStep : webcamStep)
   }
 
@@ -49,8 +56,7 @@ export class FilmBubble {
     if (this.image) this.image.hidden = Boolean(this.video?.videoWidth)
 
     const { outline, picture, shadow, mirror } = layer
-    const shadowAlpha = this.isSeeThrough ? 0 : shadow.alpha
-    const look = JSON.stringify([outline, picture, shadow, mirror, shadowAlpha])
+    const look = JSON.stringify([outline, picture, shadow, mirror, this.isSeeThrough])
     if (look === this.drawn) return
     this.drawn = look
     const { x, y, width, height, radius } = outline
@@ -59,14 +65,32 @@ export class FilmBubble {
       top: `${y}px`,
       width: `${width}px`,
       height: `${height}px`,
-      borderRadius: `${Math.min(radius, width / 2)}px`,
-      boxShadow: `0 ${shadow.offsetY}px ${2 * shadow.blur}px rgb(0 0 0 / ${shadowAlpha})`,
     })
+    this.castShadow(layer)
     this.clip.style.clipPath = `path('${roundedRectPathData({ x: 0, y: 0, width, height, radius })}')`
     this.clip.style.transform = mirror ? 'scaleX(-1)' : ''
     for (const element of [this.image, this.video]) {
       if (element) Object.assign(element.style, { width: `${picture.width}px`, height: `${picture.height}px`, left: `${picture.x - x}px`, top: `${picture.y - y}px` })
     }
+  }
+
+  /** Following the zoom, a shadow is only stretched along. */
+  private castShadow({ outline, shadow }: FilmLayer): void {
+    const { width, height, radius } = outline
+    this.shadow.hidden = Boolean(this.isSeeThrough) || shadow.alpha === 0
+    if (this.shadow.hidden) return
+    const look = [height, radius, shadow.offsetY, shadow.blur].map((length) => (length / width).toFixed(3)).join() + shadow.alpha
+    const stretch = this.castFor?.look === look ? width / this.castFor.width : Infinity
+    if (stretch > STRETCHED_SHADOW || stretch < 1 / STRETCHED_SHADOW) {
+      const { image, place } = drawShadow({ outline: { ...outline, x: 0, y: 0 }, shadows: [shadow] })
+      this.shadow.width = image.width
+      this.shadow.height = image.height
+      this.shadow.getContext('2d')!.putImageData(image, 0, 0)
+      this.castFor = { look, width, place }
+    }
+    const { place, width: drawnWidth } = this.castFor!
+    const sides = { left: place.x, top: place.y, width: place.width, height: place.height }
+    for (const [side, length] of Object.entries(sides)) this.shadow.style.setProperty(side, `${(length * width) / drawnWidth}px`)
   }
 }
 
