@@ -109,6 +109,10 @@ export function layoutScene(project: SceneProject, sizes: SceneSizes): RenderLay
   })
 }
 
+/** A window's bar goes on above its picture, and casts one shadow with it. */
+const shadowOutline = ({ outline, isSquareAbove, deviceFrame }: RenderLayout) =>
+  isSquareAbove && deviceFrame ? { ...deviceFrame, radius: outline.radius } : outline
+
 /** Works out one frame and moves the carried state on to it. Frames are asked for in order of time, or snapped. */
 export function composeScene(
   project: SceneProject,
@@ -131,7 +135,7 @@ export function composeScene(
 
   const layers: (SceneLayer | null)[] = [
     { kind: 'background', wallpaper: project.wallpaper, blurPx: backgroundBlurPx(project.backgroundBlur, factor), timeMs: playedMs },
-    shadows.length > 0 ? { kind: 'video-shadow', outline, shadows } : null,
+    shadows.length > 0 ? { kind: 'video-shadow', outline: shadowOutline(layout), shadows } : null,
     {
       kind: 'video',
       picture: {
