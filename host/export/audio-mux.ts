@@ -109,7 +109,7 @@ export function buildAudioMuxArgs(
     ...begin,
     ...(progressPipe === undefined ? [] : ['-stats_period', '0.5', '-progress', `pipe:${progressPipe}`, '-nostats']),
     ...inputOf(videoPath), ...inputOf(audioPath),
-    '-map', '0:v:0', ...soundMapping(options, beside),
+    '-map', '0:v:0', ...soundMapping(options, beside), '-map_chapters', '-1',
     '-c:v', 'copy',
     ...soundCodec(options),
     ...length,

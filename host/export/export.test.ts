@@ -232,6 +232,20 @@ test('AAC with a gap is encoded anew, so that players that only count its sample
   expect(await heard(gap)).toEqual(['edited-track', [0, 1, 2, 5, 6, 7, 8, 9]])
 })
 
+test('a film has no chapters of the recording that its sound is from', async () => {
+  const [chapters, source] = ['chapters.txt', 'chapters.m4a'].map((name) => join(userDataDir, name))
+  writeFileSync(chapters, ';FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/1000\nSTART=0\nEND=5000\ntitle=Source\n')
+  execFileSync('ffmpeg', ['-v', 'error', '-i', sound, '-i', chapters, '-map_chapters', '1', '-c:a', 'aac', source])
+  approveMediaPath(source)
+  const { streamId, tempPath } = await ask(operations.openExportStream)
+  await ask(operations.writeExportStreamChunk, streamId, 0, readFileSync(target))
+  await ask(operations.closeExportStream, streamId)
+  const muxed = await ask(operations.muxExportedVideoAudioFromPath, tempPath, { audioMode: 'copy-source', audioSourcePath: source, audioSourceCodec: 'mp4a.40.2' })
+  const chaptersOf = (path: string) => JSON.parse(execFileSync('ffprobe', ['-v', 'error', '-show_chapters', '-of', 'json', path], { encoding: 'utf8' })).chapters.length
+  expect([source, muxed.tempPath].map(chaptersOf)).toEqual([1, 0])
+  await ask(operations.discardExportedTemp, muxed.tempPath)
+})
+
 test('the sound of a long film may take as long as the film plays', async () => {
   const { streamId, tempPath } = await ask(operations.openExportStream, { extension: 'm4a' })
   await ask(operations.closeExportStream, streamId)
