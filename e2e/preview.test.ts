@@ -108,7 +108,7 @@ it('a file of which only the sound can be played is told of, and not waited for'
   const { page } = pictures
   await page.evaluate((preview) => window.scenePictures.mountPreview(preview), { videoUrl: pictures.urlOf(soundOnly), cursorTelemetry: [], width: 320, state: {} } as PreviewRequest)
   await page.waitForFunction(() => window.scenePictures.log?.errors.length)
-  expect((await log()).errors).toEqual(['Failed to load video (format not supported)'])
+  expect((await log()).errors).toEqual(['Failed to load video (format not supported). Convert it to an MP4 with H.264 first.'])
 })
 
 describe('while the video brings few pictures or none', { timeout: 300_000 }, () => {

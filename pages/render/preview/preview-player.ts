@@ -179,7 +179,7 @@ export class PreviewPlayer {
     this.controller = controller
     this.setVolume()
     this.followLength(video, on)
-    on('error', () => this.shown.onError?.(`Failed to load video (${mediaErrorReason(video.error)})`))
+    on('error', () => this.shown.onError?.(video.error?.code === 4 ? unsupportedText : `Failed to load video (${mediaErrorReason(video.error)})`))
     return () => {
       listeners.abort()
       controller.pause()
@@ -349,7 +349,7 @@ export class PreviewPlayer {
     const goToStart = () => this.seek(this.shown.startTimeSec ?? 0)
     const takeMetadata = () => {
       const { videoWidth: width, videoHeight: height, duration } = video
-      if (hasOnlySound(video)) return this.shown.onError?.('Failed to load video (format not supported)')
+      if (hasOnlySound(video)) return this.shown.onError?.(unsupportedText)
       this.store.setState({ videoSize: { width, height } })
       this.arrange()
       tellOfVideo(video)
@@ -430,7 +430,9 @@ function followWallpaper(wallpaper: CompanionMedia | null, timeMs: number, playi
 /** Of a file whose pictures the engine can't decode it plays the sound, and calls that no error. */
 export const hasOnlySound = ({ readyState, videoWidth }: HTMLVideoElement) => readyState >= HTMLMediaElement.HAVE_METADATA && videoWidth === 0
 
+const unsupportedText = 'Failed to load video (format not supported). Convert it to an MP4 with H.264 first.'
+
 function mediaErrorReason(error: MediaError | null): string {
-  const known: Record<number, string> = { 2: 'network error', 3: 'decode error', 4: 'format not supported' }
+  const known: Record<number, string> = { 2: 'network error', 3: 'decode error' }
   return known[error?.code ?? 0] ?? (error?.message || `code ${error?.code ?? 'unknown'}`)
 }
