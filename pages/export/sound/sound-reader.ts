@@ -38,11 +38,12 @@ export class SoundReader {
   /** Null when the file has no sound that can be decoded here. */
   static async open(mediaValue: string): Promise<SoundReader | null> {
     const { input, audio } = await openMediaInput(mediaValue)
-    if (!audio || !(await audio.canDecode())) {
+    const rate = audio && (await audio.canDecode()) ? await decodedRate(audio).catch(() => null) : null
+    if (!audio || rate === null) {
       input.dispose()
       return null
     }
-    return new SoundReader(audio, await decodedRate(audio), await trackEndSec(audio), () => input.dispose())
+    return new SoundReader(audio, rate, await trackEndSec(audio), () => input.dispose())
   }
 
   private constructor(track: InputAudioTrack, rate: number, durationSec: number, dispose: () => void) {

@@ -78,9 +78,12 @@ interface Envelope {
 const inMs = ({ zoomInDurationMs = smoothZoomInDurationMs }: ActiveZoomOptions) => Math.max(1, zoomInDurationMs)
 const outMs = ({ zoomOutDurationMs = smoothZoomOutDurationMs }: ActiveZoomOptions) => Math.max(1, zoomOutDurationMs)
 
+/** The camera's springs take about so long to come to rest; smooth ones take longer, up to twice as long. */
+const restMs = 1200
+
 /** The last moment at which the camera can set out and come to rest before the film ends. */
 const lastStartMs = (moveMs: number, { played, zoomSmoothness = 0.5 }: ActiveZoomOptions) =>
-  played ? beforeFilmEnd(played, Math.max(1200, moveMs, 2400 * zoomSmoothness)) : Infinity
+  played ? beforeFilmEnd(played, Math.max(moveMs, restMs, 2 * restMs * zoomSmoothness)) : Infinity
 
 /** Where zooming out begins, on the lagged clock. A film that ends before the camera would be back ends zoomed in. */
 function fallOf({ endMs }: SourceZoom, options: ActiveZoomOptions): number {
