@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../../testing/eventually'
+import { extensionHost } from '../../extensions/extension-host'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { sceneProjectOf } from '../scene/project'
 import { PreviewPlayer, type ShownPreview } from './preview-player'
@@ -67,4 +68,23 @@ test('an edit is drawn while the recording rests, unless drawing is suspended', 
   player.show({ ...shown, project: withRadius(80) })
   await eventually(() => expect(radius()).toBeGreaterThan(larger))
   ends.forEach((end) => end())
+})
+
+test('a device frame is drawn in the shape of its recording, also when that comes late and when it is cropped', async () => {
+  const drawn: number[] = []
+  extensionHost.frames.push({ id: 'frame', extensionId: 'test', label: '', filePath: '', thumbnailPath: '', draw: (_, width, height) => void drawn.push(width / height) })
+  const { elements, video } = layOut()
+  const { src } = video
+  video.removeAttribute('src')
+  const { player, shown } = newPlayer()
+  const withCrop = (height: number) => ({ ...shown, project: { ...shown.project, frame: 'frame', cropRegion: { x: 0, y: 0, width: 1, height } } })
+  player.show(withCrop(0.5))
+  const ends = [player.attach(elements), player.open(video)]
+  await eventually(() => expect(drawn.length).toBeGreaterThan(0))
+  video.src = src
+  await eventually(() => expect(drawn.at(-1)).toBeCloseTo(32 / 9, 1))
+  player.show(withCrop(1))
+  await eventually(() => expect(drawn.at(-1)).toBeCloseTo(16 / 9, 1))
+  ends.forEach((end) => end())
+  extensionHost.frames.pop()
 })

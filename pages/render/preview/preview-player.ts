@@ -93,8 +93,8 @@ export class PreviewPlayer {
   private controller: PreviewPlaybackController | null = null
   private wallpaper: CompanionMedia | null = null
   private frameLoad: Promise<DeviceFrame | null> | null = null
-  /** The recording's shape for which the device frame was drawn. */
-  private frameRatio = NaN
+  /** The recording's shape for which the device frame was drawn; 0 where that was not known yet. */
+  private frameRatio = 0
   private isReady = false
 
   constructor(shown: ShownPreview) {
@@ -336,7 +336,7 @@ export class PreviewPlayer {
     if (!stage) return
     extensionHost.setActiveFrame(this.project.frame)
     const recordedRatio = croppedRatio(this.store.getState().videoSize, this.project)
-    this.frameRatio = recordedRatio ?? NaN
+    this.frameRatio = recordedRatio ?? 0
     const load = (this.frameLoad = loadDeviceFrame(this.project.frame, recordedRatio).catch(() => null))
     const frame = await load
     // A picture takes a while to load, and its extension may have gone meanwhile.
