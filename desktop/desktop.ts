@@ -125,8 +125,11 @@ export interface DesktopWindow {
    * nor while it is dragged. One guard a window; null takes it away.
    */
   guardPlace(prepare: ((place: Rectangle) => Promise<unknown>) | null): void
+  /** A window that has the keyboard when it may no longer take it gives it back to the program that had it before, where that is known. */
   setFocusable(focusable: boolean): void
   setInTaskbar(inTaskbar: boolean): void
+  /** A window that is always on top would lie over the file dialog that it has opened. */
+  setUnderDialog(isUnder: boolean): void
   /** Cuts the window to these shapes; clicks outside them reach the window below. Null: the whole window. */
   setOutline(shapes: OutlineShape[] | null): void
   /** Lets all clicks through, where the system can; see `Desktop.abilities`. */

@@ -8,6 +8,7 @@ import type { Page } from 'playwright-core'
 import x11, { type XClient } from 'x11'
 import type { RecorderPhase } from '../bridge/records'
 import { makePlainBuild, TestApplication } from './support/application'
+import { shownDialog } from './support/file-dialog'
 import { hostHasHeard } from './support/recording-bar'
 import { pause, TestScreen, waitFor } from './support/screen'
 
@@ -219,6 +220,18 @@ test('a bar stays where it was dragged, on each workspace, and the next one come
   await waitFor('a second bar', async () => (await bars()).length === 2)
   await waitFor('the new bar where the old one was', () => standsAt(dragged))
   await finish(bar)
+})
+
+test('the bar is on top of everything but its own file dialog', async () => {
+  const bar = await openBar()
+  const { id } = await waitFor('the bar', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
+  const isOnTop = async () => (await screen.windowProperties(id)).includes('_NET_WM_STATE_ABOVE')
+  await waitFor('the bar on top', isOnTop)
+  await bar.evaluate(() => void window.appApi!.openVideoFilePicker())
+  await shownDialog(screen, 'Select Video File')
+  expect(await isOnTop()).toBe(false)
+  await screen.press('Escape')
+  await waitFor('the bar on top again', isOnTop)
 })
 
 test('without a tray a hidden bar can be found in the taskbar', async () => {

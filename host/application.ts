@@ -76,8 +76,9 @@ export async function startApplication(begun: BegunDesktop, args: string[]): Pro
         await restart(laterArgs)
         isWantedAgain = false
       }
-      if (findLink(laterArgs) && isLinkDropped()) return
-      await showApplication()
+      const bringsLink = findLink(laterArgs) !== null
+      if (bringsLink && isLinkDropped()) return
+      await showApplication({ bringsLink })
       openLink(laterArgs)
     })
   })

@@ -21,6 +21,8 @@ export interface Surroundings {
   hasManager(): boolean
   /** Whether a window that appears now comes to the front without the keyboard. */
   leavesKeyboard(): boolean
+  /** To the user's other program that had it last. */
+  giveKeyboardBack(): void
   displays: Desktop['displays']
   openOutside(url: string): void
   /** `at`: in physical pixels. Settles when the menu has gone and its entry has run. */
@@ -61,6 +63,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
   /** Minimised since it last had the keyboard. */
   private lostKeys = false
   private wasFullScreen = false
+  /** When its dialog came over it. */
+  private hadKeyboard = false
   private guard: (() => boolean | Promise<boolean>) | null = null
   private asking = false
   private closeAllowed = false
@@ -326,10 +330,19 @@ export class PageWindow implements DesktopWindow, PageWishes {
 
   setFocusable(focusable: boolean): void {
     this.window?.setFocusable(focusable)
+    if (!focusable && this.isFocused()) this.around.giveKeyboardBack()
   }
 
   setInTaskbar(inTaskbar: boolean): void {
     this.window?.setState(['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'], !inTaskbar)
+  }
+
+  setUnderDialog(isUnder: boolean): void {
+    if (!this.options.alwaysOnTop) return
+    this.window?.setState(['_NET_WM_STATE_ABOVE'], !isUnder)
+    // Window managers give the keyboard to any other window after the dialog.
+    if (isUnder) this.hadKeyboard = this.isFocused()
+    else if (this.hadKeyboard) this.focus()
   }
 
   setOutline(shapes: OutlineShape[] | null): void {

@@ -13,6 +13,7 @@ import { toLogical, XDisplays } from './x-displays'
 import type { PageSettings } from '../../bridge/protocol'
 
 const SOURCE_IS_USER = 2
+const NORMAL_STATE = 1
 const patienceMs = 20_000
 /** From an order to the last window that follows from it, on a busy machine. */
 const orderedWindowMs = 15_000
@@ -50,6 +51,8 @@ class X11Desktop implements Desktop, DocumentWindows {
   private engine: Promise<Engine> | null = null
   private managed = false
   private leavesKeyboardUntil = 0
+  /** The window of another program that had the keyboard last; 0 after one that the X server does not know, as under Wayland. */
+  private othersWindow = 0
   private stopped = false
 
   constructor(
@@ -80,10 +83,12 @@ class X11Desktop implements Desktop, DocumentWindows {
     this.x.watch(this.x.root, eventsOf.root, (event) => {
       if (event.name === 'RRScreenChangeNotify' || event.atom === this.x.atom('_NET_WORKAREA')) void this.displays.refresh()
       if (event.atom === this.x.atom('_NET_SUPPORTING_WM_CHECK')) void this.lookForManager()
+      if (event.atom === this.x.atom('_NET_ACTIVE_WINDOW')) void this.noteOthersWindow()
       if (event.atom === this.x.atom('_NET_CLIENT_LIST') && this.ground.isWayland && this.dialogs.areFilesAskedFor()) void this.handKeyboardToDialog()
     })
     // The engine starts while the host goes on; the first window waits for it, and reports what went wrong.
     this.runningEngine().catch(() => {})
+    void this.noteOthersWindow()
     await this.lookForManager()
   }
 
@@ -146,6 +151,7 @@ class X11Desktop implements Desktop, DocumentWindows {
       name: this.options.name,
       hasManager: () => this.managed,
       leavesKeyboard: () => performance.now() < this.leavesKeyboardUntil && !this.focusedWindow(),
+      giveKeyboardBack: () => void this.giveKeyboardBack(),
       openOutside: (url) => this.openOutside(url),
       showMenu: (entries, at) => showPopupMenu(entries, at, { ...this.options, documents: this }),
       onGone: (gone) => this.forget(gone),
@@ -304,6 +310,20 @@ class X11Desktop implements Desktop, DocumentWindows {
     const newest = (await this.x.numbers(this.x.root, '_NET_CLIENT_LIST')).at(-1)
     const [parent] = newest ? await this.x.numbers(newest, 'WM_TRANSIENT_FOR') : []
     if (parent && this.open.some(({ systemId }) => systemId === parent)) this.x.tellManager(newest!, '_NET_ACTIVE_WINDOW', [SOURCE_IS_USER, 0, 0])
+  }
+
+  private async noteOthersWindow(): Promise<void> {
+    const [active = 0] = await this.x.numbers(this.x.root, '_NET_ACTIVE_WINDOW')
+    // Under X there is none for a moment while the keyboard goes from one to the next.
+    if (active === 0 && !this.ground.isWayland) return
+    if (![...this.open, ...this.documents].some(({ systemId }) => systemId === active)) this.othersWindow = active
+  }
+
+  private async giveKeyboardBack(): Promise<void> {
+    const window = this.othersWindow
+    // One that has been minimised since is to stay so.
+    const [state] = window ? await this.x.numbers(window, 'WM_STATE') : []
+    if (state === NORMAL_STATE) this.x.tellManager(window, '_NET_ACTIVE_WINDOW', [SOURCE_IS_USER, 0, 0])
   }
 
   private async lookForManager(): Promise<void> {

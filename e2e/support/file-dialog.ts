@@ -5,7 +5,7 @@ import type { TestApplication } from './application'
 import { waitFor, type ScreenWindow, type TestScreen } from './screen'
 
 /** Fails while no window has it. */
-const windowWithKeyboard = async (screen: TestScreen) => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim()
+export const windowWithKeyboard = async (screen: TestScreen) => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim()
 
 /** One that is open or will soon be. Keys that are pressed before it has them go to the window behind it. */
 export async function shownDialog(screen: TestScreen, title: string): Promise<ScreenWindow> {

@@ -18,7 +18,6 @@ import { openPageWindow, overlayLook } from './windows'
 const FIRST_SHAPE: HudShape = { width: 720, height: 96, anchor: { x: 360, y: 88 }, outline: [] }
 const SHOW_AFTER_LOAD_MS = 1800
 const SHOW_AFTER_PAINT_MS = 500
-const KEYBOARD_AFTER_SHOWN_MS = 500
 /** Moves reported this soon after the host placed the window are the host's own. */
 const OWN_MOVE_MS = 300
 
@@ -31,8 +30,8 @@ interface Bar {
   shape: HudShape
   /** Its page has something to show, or has had its time for that. */
   ready: boolean
-  /** Once it is shown. */
-  lendsKeyboard: boolean
+  /** Whoever works without a pointer has its buttons, until another window is in front or a take runs. */
+  hasKeyboard: boolean
   /** Hidden while the editor is open, ready to come back. */
   putAway: boolean
   /** No longer the application's bar: it only finishes storing its take. */
@@ -137,7 +136,7 @@ function showFirst(bar: Bar): void {
   if (bar.putAway) return
   bar.window.show()
   bar.window.raise()
-  if (bar.lendsKeyboard) lendKeyboardToBar()
+  if (bar.hasKeyboard) takeKeyboard(bar)
 }
 
 /** A quick page speaks before whoever opened its window has it. */
@@ -147,7 +146,7 @@ function barOf(page: DesktopWindow): Bar | null {
 
 function watchBar(window: DesktopWindow): Bar {
   const bar: Bar = {
-    window, phase: 'idle', shape: FIRST_SHAPE, ready: false, lendsKeyboard: false, putAway: false, letGo: false, placedAtMs: performance.now(),
+    window, phase: 'idle', shape: FIRST_SHAPE, ready: false, hasKeyboard: false, putAway: false, letGo: false, placedAtMs: performance.now(),
   }
   bars.set(window, bar)
   applyIgnoreMouse(bar)
@@ -155,6 +154,8 @@ function watchBar(window: DesktopWindow): Bar {
   window.on('ready-to-show', () => setTimeout(() => showFirst(bar), SHOW_AFTER_PAINT_MS))
   window.whenLoaded().then(() => setTimeout(() => showFirst(bar), SHOW_AFTER_LOAD_MS), () => {})
   window.on('moved', () => rememberMove(bar))
+  // The bar's own file dialog gives the keyboard back to it.
+  window.on('blur', () => getDesktop().dialogs.areFilesAskedFor() || leaveKeyboard(bar))
   const stopListening = getScreen().onChange((change) => {
     const inside = (point: Point) => getScreen().all().some(({ workArea }) => contains(workArea, point))
     if (rememberedAnchor && (change === 'removed' || !inside(rememberedAnchor))) rememberedAnchor = null
@@ -217,23 +218,23 @@ export async function showHudWindow(): Promise<DesktopWindow> {
   return window
 }
 
-/** Whoever works without a pointer reaches the bar's buttons, until another window is in front. */
-export function lendKeyboardToBar(): void {
+/** For whoever has come to the bar by key. */
+export function giveBarKeyboard(): void {
   const bar = bars.get(getHudWindow()!)
   if (!bar) return
-  bar.lendsKeyboard = !bar.ready
-  if (!bar.ready) return
-  const { window } = bar
-  // A bar that has only just come says first that it leaves the keyboard alone.
-  setTimeout(() => {
-    if (window.isGone()) return
-    window.setFocusable(true)
-    window.focus()
-    const release = window.on('blur', () => {
-      release()
-      window.setFocusable(false)
-    })
-  }, KEYBOARD_AFTER_SHOWN_MS)
+  bar.hasKeyboard = true
+  if (bar.ready) takeKeyboard(bar)
+}
+
+function takeKeyboard({ window }: Bar): void {
+  window.setFocusable(true)
+  window.focus()
+}
+
+function leaveKeyboard(bar: Bar): void {
+  if (!bar.hasKeyboard) return
+  bar.hasKeyboard = false
+  bar.window.setFocusable(false)
 }
 
 /** Takes the bar from the screen for the editor or Home. A recording that still runs keeps it there. */
@@ -347,6 +348,8 @@ export function registerHudIpc(): void {
     const bar = barOf(page)
     if (!bar || bar.phase === phase) return
     setPhase(bar, phase)
+    // What is typed now belongs to what is filmed.
+    if (phase === 'recording') leaveKeyboard(bar)
     if (phase === 'recording') for (const delayMs of RAISE_AFTER_MS) setTimeout(() => raiseIfShown(bar), delayMs)
   })
   listen(appApiOperations.hudOverlaySetIgnoreMouse, (page, ignore) => {
@@ -360,8 +363,9 @@ export function registerHudIpc(): void {
   listen(wrenlowOperations.setHudFocusable, (page, focusable) => {
     const bar = barOf(page)
     if (!bar) return
-    bar.window.setFocusable(focusable === true)
-    if (focusable) bar.window.focus()
+    if (focusable === true) takeKeyboard(bar)
+    // A menu that closes leaves the buttons to whoever works by key.
+    else if (!bar.hasKeyboard) bar.window.setFocusable(false)
   })
 
   handle(appApiOperations.getHudOverlayCaptureProtection, async () => ({

@@ -6,7 +6,7 @@ import type { DesktopWindow } from '../../desktop/desktop'
 import { whileSwitching } from './application-life'
 import { handle, send } from '../bridge'
 import { closeEditor, openEditorWindow } from './editor-window'
-import { closeHud, getRecorderPhase, isLetGoBar, lendKeyboardToBar, letFinishingHudGo, putHudAway, showHudWindow, tellBarLeft } from './hud-window'
+import { closeHud, getRecorderPhase, giveBarKeyboard, isLetGoBar, letFinishingHudGo, putHudAway, showHudWindow, tellBarLeft } from './hud-window'
 import { isQuitting } from '../quit'
 import { getEditorWindow, getHomeWindow, getHudWindow, getSourceSelectorWindow } from './window-registry'
 import { createSourceSelectorWindow, openHomeWindow, revealWindow } from './windows'
@@ -48,7 +48,7 @@ export function openRecorder(byKey = false): Promise<boolean> {
     letFinishingHudGo()
     await showHudWindow()
     getHomeWindow()?.destroy()
-    if (byKey) lendKeyboardToBar()
+    if (byKey) giveBarKeyboard()
     return true
   }).then((isOpen) => {
     if (!isOpen) tellBarLeft()
@@ -94,15 +94,14 @@ function whenKeyboardLeaves(window: DesktopWindow): Promise<void> {
   })
 }
 
-/** A later start of the application shows what is open; without any window, Home. */
-export async function showApplication(): Promise<void> {
+/** A later start of the application shows what is open; without any window, Home. One that only brings a link may come in the middle of a take. */
+export async function showApplication({ bringsLink = false } = {}): Promise<void> {
   const open = getHomeWindow() ?? getEditorWindow() ?? getHudWindow()
   if (!open) await openHomeWindow()
   else if (open === getHudWindow()) {
     await showHudWindow()
-    lendKeyboardToBar()
-  }
-  else revealWindow(open)
+    if (!bringsLink) giveBarKeyboard()
+  } else revealWindow(open)
 }
 
 export function registerWindowSwitchIpc(): void {

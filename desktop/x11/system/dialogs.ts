@@ -1,4 +1,4 @@
-import type { Dialogs, MessageBox } from '../../desktop'
+import type { DesktopWindow, Dialogs, MessageBox } from '../../desktop'
 import { DialogPrograms } from './dialog-programs'
 import type { FilePicker } from './file-picker'
 import { portalFilePicker } from './file-portal'
@@ -45,20 +45,22 @@ export function createDialogs(options: SystemOptions, bus: SessionBus): { dialog
     throw new ProgramMissingError('zenity')
   }
 
-  async function whileAsking<Answer>(asking: Promise<Answer>): Promise<Answer> {
+  async function whileAsking<Answer>(parent: DesktopWindow | null | undefined, ask: () => Promise<Answer>): Promise<Answer> {
     openPickers += 1
+    parent?.setUnderDialog(true)
     try {
-      return await asking
+      return await ask()
     } finally {
       openPickers -= 1
+      parent?.setUnderDialog(false)
     }
   }
 
   return {
     dialogs: {
       message,
-      open: (dialog) => whileAsking(pickFiles((picker) => picker.open(dialog))),
-      save: (dialog) => whileAsking(pickFiles((picker) => picker.save(dialog), dialog.signal)),
+      open: (dialog) => whileAsking(dialog.parent, () => pickFiles((picker) => picker.open(dialog))),
+      save: (dialog) => whileAsking(dialog.parent, () => pickFiles((picker) => picker.save(dialog), dialog.signal)),
       areFilesAskedFor: () => openPickers > 0,
     },
     stop: () => stopping.abort(),

@@ -52,7 +52,7 @@ export function EditorHeader() {
           icon={<QueueIcon size={17} />}
           label="Next part"
           data-testid="wl-editor-next-part"
-          onClick={() => void recordNextPart()}
+          onClick={({ detail }) => void recordNextPart(detail === 0)}
         />
         <ProjectsPopover>
           <ToolButton name={t('editor.project.projects')} icon={<FilmSlateIcon size={17} />} />
