@@ -8,7 +8,7 @@ import { open, stat } from '../storage/answering-files'
 import { addToFile, isJsonObject, isMissingFile, parsedOrNull, parseJsonText, replaceFile, replaceFileNow, type JsonObject } from '../storage/json-file'
 import { openedMarkPath, takeOf, unfinishedMarkPath } from '../media/recording-files'
 import { ABANDONED_AFTER_MS, isAlive, ownMark, readOrNothing, timeIn } from '../storage/process-mark'
-import { readRegularText } from '../storage/regular-file'
+import { readMark } from '../storage/regular-file'
 
 const CLOSED_AFTER_MS = 14 * 24 * 60 * 60 * 1000
 const REFRESHED_EVERY_MS = 10 * 60 * 1000
@@ -99,7 +99,7 @@ async function isFresh(path: string): Promise<boolean> {
 export async function isInWork(path: string): Promise<boolean> {
   if (filesInWork.has(path)) return true
   try {
-    return isOfAnother(parsedOrNull(await readRegularText(unfinishedMarkPath(path)))) ?? (await isFresh(path))
+    return isOfAnother(parsedOrNull(await readMark(unfinishedMarkPath(path)))) ?? (await isFresh(path))
   } catch (error) {
     return !isMissingFile(error)
   }
@@ -137,7 +137,7 @@ export async function markOpened(videoPath: string): Promise<void> {
 export async function isOpenElsewhere(videoPath: string): Promise<boolean> {
   const path = openedMarkPath(videoPath)
   try {
-    const marks = (await readRegularText(path)).trim().split('\n').map((line) => isOfAnother(line ? parseJsonText(line) : null))
+    const marks = (await readMark(path)).trim().split('\n').map((line) => isOfAnother(line ? parseJsonText(line) : null))
     return marks.includes(true) || (marks.includes(null) && (await timeIn(dirname(path))) - (await stat(path)).mtimeMs < CLOSED_AFTER_MS)
   } catch (error) {
     return !isMissingFile(error)

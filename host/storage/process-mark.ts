@@ -4,14 +4,14 @@ import { randomUUID } from 'node:crypto'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { rm, stat, writeFile } from './answering-files'
-import { readRegularTextNow } from './regular-file'
+import { readMarkNow } from './regular-file'
 
 /** Nobody can see from here whether a process of another machine still lives. */
 export const ABANDONED_AFTER_MS = 6 * 60 * 60 * 1000
 
 export function readOrNothing(path: string): string {
   try {
-    return readRegularTextNow(path)
+    return readMarkNow(path)
   } catch {
     return ''
   }

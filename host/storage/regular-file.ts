@@ -1,7 +1,7 @@
 // Reading files where anybody may have put something else: beside a film that somebody sent, or in a folder that several users
 // share. A pipe holds whoever opens it until somebody writes to it, and with it one of the few threads that read all files.
 
-import { closeSync, constants, fstatSync, openSync, readFileSync, type Stats } from 'node:fs'
+import { closeSync, constants, fstatSync, openSync, readSync, type Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { whileAnswering } from './answering-disks'
 import { lstat, open } from './answering-files'
@@ -36,12 +36,29 @@ export const readRegularFile = (path: string): Promise<Buffer> => whileAnswering
 
 export const readRegularText = async (path: string): Promise<string> => (await readRegularFile(path)).toString()
 
-/** For small files that the host needs before it goes on. */
-export function readRegularTextNow(path: string): string {
+/**
+ * Marks say in a line each who is at work. Home looks for one beside each recording: were gigabytes read that somebody has put in
+ * their place, the machine would run out of memory.
+ */
+const MOST_MARK_BYTES = 256 * 1024
+
+export const readMark = (path: string): Promise<string> => whileAnswering(path, async () => {
+  const file = await openRegularFile(path)
+  try {
+    const { buffer, bytesRead } = await file.read({ buffer: Buffer.allocUnsafe(MOST_MARK_BYTES) })
+    return buffer.toString('utf8', 0, bytesRead)
+  } finally {
+    await file.close()
+  }
+})
+
+/** The same for what the host needs before it goes on. */
+export function readMarkNow(path: string): string {
   const file = openSync(path, WITHOUT_WAITING)
   try {
     requireFile(fstatSync(file), path)
-    return readFileSync(file, 'utf8')
+    const buffer = Buffer.allocUnsafe(MOST_MARK_BYTES)
+    return buffer.toString('utf8', 0, readSync(file, buffer))
   } finally {
     closeSync(file)
   }
