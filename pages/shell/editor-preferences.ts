@@ -102,7 +102,8 @@ export function normalizeEditorPreferences(value: unknown, defaults = defaultEdi
   }
 }
 
-const isWebAddress = (value: unknown) => typeof value === 'string' && /^\s*https?:/i.test(value)
+/** What lies on the web is asked for wherever it is shown, so it stays with the project that names it. */
+export const isWebAddress = (value: unknown) => typeof value === 'string' && /^\s*https?:/i.test(value)
 
 /** Width by height, or the other way round: beyond it little of a recording is to be seen. */
 const longestShape = 5

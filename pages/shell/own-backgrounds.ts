@@ -1,7 +1,7 @@
 // The backgrounds that the user has brought along: a record for each, beside the presets.
 
 import { isRecord } from '../model/values'
-import { earlierBackgrounds, forgetEarlierBackgrounds } from './editor-preferences'
+import { earlierBackgrounds, forgetEarlierBackgrounds, isWebAddress } from './editor-preferences'
 import { backgroundName, backgroundNamed, saveNaming } from './kept-pictures'
 import { pageObjects } from './page-objects'
 
@@ -33,5 +33,6 @@ export async function loadOwnBackgrounds(): Promise<string[]> {
   for (const { background } of records.toSorted((a, b) => a.place - b.place)) {
     await backgroundNamed(background).then((picture) => backgrounds.add(picture), (error) => console.warn('Failed to read a background:', error))
   }
-  return [...backgrounds]
+  // An earlier version has kept films on the web that strangers' projects had.
+  return [...backgrounds].filter((background) => !isWebAddress(background))
 }

@@ -3,7 +3,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import { extensionHost } from '../../extensions/extension-host'
 import { isAppAssetPath, isVideoPath } from '../../render/assets/asset-sources'
 import { describeError } from '../../shell/describe-error'
-import { takeOverNextBackground } from '../../shell/editor-preferences'
+import { isWebAddress, takeOverNextBackground } from '../../shell/editor-preferences'
 import { deleteOwnBackground, loadOwnBackgrounds, saveOwnBackground, takeOverBackgrounds } from '../../shell/own-backgrounds'
 import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession } from './editor-session'
@@ -35,6 +35,7 @@ export class BackgroundShelf {
   }
 
   private async adopt(wallpaper: string): Promise<void> {
+    if (isWebAddress(wallpaper)) return
     if (!isVideoPath(wallpaper)) return wallpaper.startsWith('data:image') ? this.keepFirst(wallpaper) : undefined
     // Until the extensions have started, a film may be one of theirs.
     await extensionHost.autoActivateBuiltins()

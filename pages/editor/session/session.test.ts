@@ -636,6 +636,23 @@ test.each([
   stop()
 })
 
+test('a film behind a project’s recording joins the user’s own backgrounds, unless it lies on the web', async () => {
+  const kept: unknown[] = []
+  Object.assign(host, {
+    extensionsDiscover: async () => [],
+    listEditorPresets: async () => [{ background: 'https://example.test/earlier.mp4', place: 1 }, { background: '/r/woods.mp4', place: 2 }],
+    saveEditorPreset: async (_id: string, { background }: { background: string }) => void kept.push(background),
+  })
+  const session = await opened()
+  const shelf = new BackgroundShelf(session)
+  const stop = shelf.start()
+  for (const wallpaper of ['http://example.test/clouds.mp4', '/r/sea.mp4']) session.change({ wallpaper })
+  await eventually(() => expect(shelf.store.getState()).toContain('/r/sea.mp4'))
+  await shelf.whenStored()
+  expect([shelf.store.getState(), kept]).toEqual([['/r/sea.mp4', '/r/woods.mp4'], ['/r/sea.mp4']])
+  stop()
+})
+
 test('who opens settings lets go of what has its own, but not of a clip, whose look is among them', async () => {
   const session = await opened()
   session.select((document) => addZoom(document, { startMs: timelineMs(1000), endMs: timelineMs(2000) }))
