@@ -1,7 +1,9 @@
 import { userDataDir } from '../testing/own-user-data'
 import { execFileSync, spawn } from 'node:child_process'
-import { lstat, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { lstatSync, renameSync, symlinkSync } from 'node:fs'
+import { lstat, mkdir, readdir, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
+import { setImmediate as oneMoment } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { writeShortVideo } from '../testing/short-video'
 import type { Desktop, DesktopWindow } from '../desktop/desktop'
@@ -111,6 +113,37 @@ test.each([
   expect([(await readdir(home)).sort(), await readFile(settings, 'utf8')]).toEqual([['Videos', 'settings.json'], '{"theme":"dark"}'])
   const left = await Promise.all(besides.map((name) => lstat(join(folder, name)).catch(() => null)))
   expect(left.filter((status) => status && !status.isFile())).toEqual([])
+})
+
+test('whoever shares the folder gets no other file written over by a link that he puts in a project’s place as soon as it is saved', async () => {
+  const opened = await openProjectFileAtPath(project)
+  let revision = opened.success ? opened.revision : null
+  let isShared = true
+  const swapping = (async () => {
+    for (let known = lstatSync(project).ino; isShared; await oneMoment()) {
+      const { ino } = lstatSync(project)
+      if (ino === known) continue
+      symlinkSync('../settings.json', join(folder, 'link'))
+      renameSync(join(folder, 'link'), project)
+      known = lstatSync(project).ino
+    }
+  })()
+  for (const editor of [{ padding: 1 }, { padding: 2 }, { padding: 3 }]) {
+    const answer = await saveProjectFile(page, { ...document, editor }, '', project, undefined, { revision, quietly: true })
+    expect(answer).toMatchObject({ success: true })
+    revision = answer.revision
+  }
+  isShared = false
+  await swapping
+  expect(await readFile(settings, 'utf8')).toBe('{"theme":"dark"}')
+  expect((await readdir(folder)).filter((name) => name.includes('changed elsewhere'))).toEqual([])
+})
+
+test('a mark of gigabytes is not read, and hides no recording from Home', async () => {
+  const mark = `${video}.unfinished`
+  await writeFile(mark, '')
+  await truncate(mark, 3e9)
+  expect((await listRecordings()).entries).toMatchObject([{ path: video }])
 })
 
 test('a start mends no film of the user to which somebody has put a link, and waits for no pipe that is called like a recording', async () => {

@@ -20,7 +20,7 @@ import { addRecentProject, hasProjectExtension, readRecentProjects } from './rec
 import { automaticProjectPath, isFile, isPathInside, PROJECT_EXTENSIONS } from '../media/recording-files'
 import { allProjectsDirs, getProjectsDir, PROJECTS_DIR_NAME } from './recordings-folder'
 import { resolveRecordingSession } from './recording-session'
-import { allowSavingAt, getProjectPreviewPath, inTurn, readText, revisionOf } from './save-project'
+import { allowSavingAt, fileAt, getProjectPreviewPath, inTurn, readText, revisionOf } from './save-project'
 import { requireNamedVideo } from './side-files'
 import { noteEditedTake, noteTakeUses } from './take-uses'
 
@@ -54,8 +54,9 @@ const cannotBeRead = (error: unknown): ProjectOpenResult => ({ success: false, c
 async function readAndOpenProject(path: string, isWanted: () => boolean, film?: string): Promise<ProjectOpenResult> {
   let project: unknown
   let text: string
+  const file = await fileAt(path)
   try {
-    text = await readRegularText(path)
+    text = await readRegularText(file)
     project = parseJsonText(text)
   } catch (error) {
     return cannotBeRead(error)
@@ -71,7 +72,7 @@ async function readAndOpenProject(path: string, isWanted: () => boolean, film?: 
   }
   const session = { ...(await resolveRecordingSession(videoPath)), videoPath, webcamPath: await webcamOfProject(project), timeOffsetMs: 0 }
   if (!isWanted()) return { success: false, canceled: true, message: 'Something else has been opened meanwhile.' }
-  await allowSavingAt(path)
+  allowSavingAt(path, file)
   // An editor that shows it already goes on playing what lies beside the recording.
   await approveVideoForEditor(videoPath, mediaFilesOfProject(project))
   await addRecentProject(path).catch((error) => console.warn('The recent projects could not be noted:', error))

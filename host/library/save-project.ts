@@ -11,7 +11,7 @@ import type { DesktopWindow } from '../../desktop/desktop'
 import { requireAnswer } from '../storage/answering-disks'
 import { access, copyFile, lstat, readdir, rename, rm } from '../storage/answering-files'
 import { withExtension } from '../storage/chosen-path'
-import { isJsonObject, isMissingFile, parsedOrNull, replaceFile, type WriteOptions } from '../storage/json-file'
+import { isJsonObject, isMissingFile, parsedOrNull, replaceFile } from '../storage/json-file'
 import { automaticProjectPath, basePath, isFile, PROJECT_EXTENSIONS, realPathOrNull } from '../media/recording-files'
 import { resolvePath, toLocalPath } from '../storage/paths'
 import { saysClosedFolder, whyNotWritten } from '../storage/plain-failure'
@@ -110,8 +110,9 @@ export async function readText(path: string): Promise<string | null> {
 /** By path. A save whose answer got lost, or that failed after all, is nobody else's change. */
 const lastWritten = new Map<string, string>()
 
-async function writeText(path: string, text: string, options?: WriteOptions): Promise<string> {
-  await replaceFile(path, text, options)
+/** `file`: what is written over, where the path leads to another by a link of the user's. */
+async function writeText(path: string, text: string, file = path): Promise<string> {
+  await replaceFile(file, text)
   const revision = revisionOf(text)
   lastWritten.set(path, revision)
   return revision
@@ -147,15 +148,24 @@ async function writeBesideOther<Result>(path: string, stem: string, write: () =>
   }
 }
 
-/**
- * Where this run has opened or written a project, as it was spelled then, with the file to which a link there led. A place stays
- * good while its file or disk is missing.
- */
-const placesOfProjects = new Map<string, string | null>()
+/** The file itself, or the one to which the link at its place leads. */
+export async function fileAt(path: string): Promise<string> {
+  const isLink = await lstat(path).then((status) => status.isSymbolicLink(), () => false)
+  return (isLink && (await realPathOrNull(path))) || path
+}
 
-/** To be called with what was found to be a project, or has just become one. */
-export async function allowSavingAt(path: string): Promise<void> {
-  placesOfProjects.set(resolvePath(path), await realPathOrNull(path))
+/**
+ * Where this run has opened or written a project, as it was spelled then, with the file that was read or written there. A place
+ * stays good while its file or disk is missing.
+ */
+const placesOfProjects = new Map<string, string>()
+
+/**
+ * To be called with what was found to be a project, or has just become one. `file` is what `fileAt` had answered before: where
+ * others may write, one of them may have put a link there in the meantime.
+ */
+export function allowSavingAt(path: string, file: string): void {
+  placesOfProjects.set(resolvePath(path), file)
 }
 
 type NamedFile = KnownProjectFile & { path: string }
@@ -170,9 +180,10 @@ interface Written {
   keptVersion?: string
 }
 
-async function writeProject(path: string, document: unknown, preview: string | null | undefined, followsLink = true): Promise<Written> {
-  const revision = await writeText(path, JSON.stringify(document, null, 2), { followsLink })
-  await allowSavingAt(path)
+async function writeProject(path: string, document: unknown, preview: string | null | undefined, place?: string): Promise<Written> {
+  const file = place ?? (await fileAt(path))
+  const revision = await writeText(path, JSON.stringify(document, null, 2), file)
+  allowSavingAt(path, file)
   await writeProjectPreview(path, preview)
   await addRecentProject(path).catch((error) => console.warn('The recent projects could not be noted:', error))
   void noteTakeUses(path, document)
@@ -185,9 +196,12 @@ async function writeOwnProject(
 ): Promise<Written | null> {
   const found = await judgeFile(path, projectIdOf(document), revision)
   if (found === 'another') return null
-  // Where others may write, one of them may have put a link in the project's place since.
-  const write = async () => writeProject(path, document, preview, (await realPathOrNull(path)) === placesOfProjects.get(path))
-  return found === 'changed' ? writeBesideOther(path, basePath(path), write) : write()
+  // Where others may write, one of them may have put a link in the project's place since. The project then takes its place, and
+  // what it leads to stays as it is.
+  const file = await fileAt(path)
+  const isOthersLink = file !== path && file !== placesOfProjects.get(path)
+  const write = () => writeProject(path, document, preview, isOthersLink ? path : file)
+  return found === 'changed' && !isOthersLink ? writeBesideOther(path, basePath(path), write) : write()
 }
 
 /** The open project goes on under another name; one that was opened meanwhile stays the open one. */
@@ -293,7 +307,8 @@ async function renameProject(
     const written = await writeOwnProject(current, document, preview)
     if (!written || target === current.path) return written
     await rename(current.path, target)
-    await allowSavingAt(target)
+    const file = placesOfProjects.get(current.path)!
+    allowSavingAt(target, file === current.path ? target : file)
     await rename(getProjectPreviewPath(current.path), getProjectPreviewPath(target)).catch(() => {})
     await changeRecentProjects((paths) => [target, ...paths.filter((path) => resolvePath(path) !== current.path)])
       .catch((error) => console.warn('The recent projects could not be noted:', error))
