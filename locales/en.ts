@@ -236,6 +236,7 @@ export const en = {
     },
     actions: {
       saveAgain: 'Save Again',
+      saveEarlier: 'Save the earlier film',
       showInFolder: 'Show In Folder',
     },
     project: {

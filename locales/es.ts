@@ -222,6 +222,7 @@ export const es: Translations['es'] = {
     },
     actions: {
       saveAgain: 'Volver a guardar',
+      saveEarlier: 'Guardar el vídeo anterior',
       showInFolder: 'Mostrar en la carpeta',
     },
     project: {

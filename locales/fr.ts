@@ -222,6 +222,7 @@ export const fr: Translations['fr'] = {
     },
     actions: {
       saveAgain: 'Enregistrer à nouveau',
+      saveEarlier: 'Enregistrer la vidéo précédente',
       showInFolder: 'Afficher dans le dossier',
     },
     project: {

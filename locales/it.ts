@@ -222,6 +222,7 @@ export const it: Translations['it'] = {
     },
     actions: {
       saveAgain: 'Salva di nuovo',
+      saveEarlier: 'Salva il video precedente',
       showInFolder: 'Mostra nella cartella',
     },
     project: {

@@ -222,6 +222,7 @@ export const ko: Translations['ko'] = {
     },
     actions: {
       saveAgain: '다시 저장',
+      saveEarlier: '이전 영상 저장',
       showInFolder: '폴더에서 보기',
     },
     project: {

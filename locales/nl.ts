@@ -222,6 +222,7 @@ export const nl: Translations['nl'] = {
     },
     actions: {
       saveAgain: 'Opnieuw opslaan',
+      saveEarlier: 'Eerdere video opslaan',
       showInFolder: 'Tonen in map',
     },
     project: {

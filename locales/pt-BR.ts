@@ -222,6 +222,7 @@ export const ptBR: Translations['pt-BR'] = {
     },
     actions: {
       saveAgain: 'Salvar novamente',
+      saveEarlier: 'Salvar o vídeo anterior',
       showInFolder: 'Mostrar na pasta',
     },
     project: {

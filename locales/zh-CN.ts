@@ -218,6 +218,7 @@ export const zhCN: Translations['zh-CN'] = {
     },
     actions: {
       saveAgain: '再次保存',
+      saveEarlier: '保存之前的视频',
       showInFolder: '在文件夹中显示',
     },
     project: {

@@ -218,6 +218,7 @@ export const zhTW: Translations['zh-TW'] = {
     },
     actions: {
       saveAgain: '再次儲存',
+      saveEarlier: '儲存先前的影片',
       showInFolder: '在資料夾中顯示',
     },
     project: {

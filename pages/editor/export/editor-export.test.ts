@@ -146,6 +146,35 @@ test('a film is saved again with the cards and the name of now, unless another p
   expect(asked).toEqual([['Offer.mp4', undefined], ['Offer 9.30.mp4', '/r/bye.mp4'], ['Offer 9.30.mp4', '/r/bye.mp4']])
 })
 
+test('a film that waits to be saved is offered beside a new one once the project has changed or another is open, and goes with the next export', async () => {
+  const { session, filmExport, open, begin } = openEditor()
+  host.finalizeExportedVideo.mockResolvedValue({ success: false, canceled: true })
+  const { ended } = await begin()
+  finish(film)
+  await ended
+  const seenWhenOpened = () => {
+    filmExport.open()
+    const { stage, earlierProject } = filmExport.store.getState()
+    return [stage, earlierProject]
+  }
+  const { borderRadius } = session.state.document
+  // Cards are joined as the film is saved.
+  session.change({ introOutro: clipped('/r/bye.mp4') })
+  expect(seenWhenOpened()).toEqual(['unsaved', ''])
+  session.change({ borderRadius: borderRadius + 3 })
+  expect(seenWhenOpened()).toEqual(['outdated', ''])
+  session.change({ borderRadius })
+  expect(seenWhenOpened()).toEqual(['unsaved', ''])
+  open('Other')
+  expect(seenWhenOpened()).toEqual(['outdated', 'Offer'])
+  await filmExport.saveAgain()
+  expect(host.finalizeExportedVideo.mock.lastCall![0].fileName).toBe('Offer.mp4')
+  expect(seenWhenOpened()).toEqual(['outdated', 'Offer'])
+  expect(host.discardExportedTemp).not.toHaveBeenCalled()
+  await begin()
+  expect(host.discardExportedTemp.mock.calls).toEqual([['/tmp/film.mp4']])
+})
+
 test.each([{ opened: null, playsOn: true }, { opened: 'Other', playsOn: false }])('after an export the recording that played plays on, and no other: $opened', async ({ opened, playsOn }) => {
   const { transport, open, begin } = openEditor()
   const { ended } = await begin()

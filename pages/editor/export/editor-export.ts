@@ -18,7 +18,7 @@ import type { SceneProject } from '../../render/scene/scene'
 import { recordEditorAction } from '../../shell/action-log'
 import { isAgentActing } from '../../shell/agent-acting'
 import { pageObjects } from '../../shell/page-objects'
-import { nameForFile } from '../projects/project-name'
+import { nameForFile, nameInHeader } from '../projects/project-name'
 import { storedStateOf, type EditorSession, type OpenedWork, type SessionState } from '../session/editor-session'
 import type { Transport } from '../transport/transport'
 import { takeExportContent } from './export-content'
@@ -58,6 +58,8 @@ export interface EditorExportState extends FilmLacks {
   /** Why the last step failed or was put off. */
   error: string
   savedPath: string
+  /** Whose film still waits to be saved, where another project is open now. */
+  earlierProject: string
   /** The film that is being saved is on its way to where the user wants it. */
   isPlaced: boolean
   /** It has some. */
@@ -82,7 +84,7 @@ export interface ExportOutcome {
 const saveCanceledText = 'Save dialog canceled. Click Save Again to save without re-rendering.'
 
 const nothingYet = {
-  choice: null, filmedOpening: null, progress: null, isOpen: false, error: '', savedPath: '', isPlaced: false, hasCards: false, drawnCards: 0,
+  choice: null, filmedOpening: null, progress: null, isOpen: false, error: '', savedPath: '', earlierProject: '', isPlaced: false, hasCards: false, drawnCards: 0,
   missingMedia: [], leftOutCards: [], withoutAvatar: null, isWithoutSoftness: false,
 }
 
@@ -149,8 +151,12 @@ export class EditorExport {
   /** Tells what became of the last film, as long as the project is as it was filmed. */
   open(): void {
     const { work, project } = this.current
-    this.send(work === this.filmed?.work && deepEqual(project, this.filmed.project) ? 'open' : 'open-changed')
-    this.store.setState({ isOpen: true })
+    const { filmed, film } = this
+    // Cards are joined to a film as it is saved, which this one still has to be.
+    const isSame = work === filmed?.work && deepEqual(project, film ? { ...filmed.project, introOutro: project.introOutro } : filmed.project)
+    const name = nameInHeader(filmed?.work ?? null)
+    this.send(isSame ? 'open' : 'open-changed')
+    this.store.setState({ isOpen: true, earlierProject: name === nameInHeader(work) ? '' : name })
   }
 
   close(): void {
@@ -175,6 +181,7 @@ export class EditorExport {
   private async make(content: Promise<ExportContent>, choice: ExportChoice, options: ExportOptions): Promise<ExportOutcome | null> {
     if (!this.send('start', { choice, filmedOpening: this.session.state.openings })) return null
     this.notices.begun()
+    this.discardFilm()
     this.filmed = this.current
     const run = ++this.run
     const isCurrent = () => this.run === run

@@ -13,7 +13,7 @@ import { isRunning } from './export-stage'
 import { deriveExportStatus } from './export-status'
 import { whatFilmLacks } from './film-lacks'
 
-export interface ExportPopoverProps extends ExportSettingsPanelProps {
+export interface ExportPopoverProps extends Omit<ExportSettingsPanelProps, 'earlierFilm'> {
   run: EditorExport
   /** A part of the recording is still being stored. */
   isWaiting: boolean
@@ -44,8 +44,10 @@ export function ExportPopover({ run, isWaiting, onShowInFolder, ...panel }: Expo
         </Button>
       </Popover.Trigger>
       {/* Above a notice that is still there: "Export canceled" would lie on the button that starts the next one. */}
-      <PopoverContent aria-label={t('common.actions.export')} align="end" sideOffset={8} className="z-[1000000000] max-h-(--radix-popover-content-available-height) w-92 scroll-pb-20 overflow-y-auto">
-        {stage === 'settings' && <ExportSettingsPanel {...panel} onOpenStudio={openStudio} />}
+      <PopoverContent aria-label={t('common.actions.export')} align="end" sideOffset={8} className="z-[1000000000] max-h-(--radix-popover-content-available-height) w-92 scroll-pb-28 overflow-y-auto">
+        {(stage === 'settings' || stage === 'outdated') && (
+          <ExportSettingsPanel {...panel} onOpenStudio={openStudio} earlierFilm={stage === 'outdated' ? { project: state.earlierProject, onSave: () => void run.saveAgain() } : null} />
+        )}
         {isUnderWay && <ProgressPane {...state} isWaiting={isWaiting && !state.progress} onCancel={() => (isRunning(stage) ? run.cancel() : close())} />}
         {stage === 'failed' && <IssuePane state={state} onClose={close} />}
         {!isUnderWay && ['unsaved', 'drawing-again', 'saving-again'].includes(stage) && <IssuePane state={state} onClose={close} onSaveAgain={() => void run.saveAgain()} />}

@@ -25,11 +25,13 @@ export interface ExportSettingsPanelProps {
   frameSize: Size | null
   nvidiaCuda: NvidiaCudaExportToggle
   onStart: () => void
+  /** Finished before the last changes, and not saved yet. `project` names one that is not open any more. */
+  earlierFilm: { project: string; onSave: () => void } | null
 }
 
 /** What an export produces, and the button that starts it. */
 export function ExportSettingsPanel(props: ExportSettingsPanelProps) {
-  const { settings, onSettingsChange, onStart } = props
+  const { settings, onSettingsChange, onStart, earlierFilm } = props
   const { t } = useI18n()
   const isGif = settings.exportFormat === 'gif'
   return (
@@ -46,11 +48,16 @@ export function ExportSettingsPanel(props: ExportSettingsPanelProps) {
       />
       {isGif ? <GifSettings {...props} /> : <Mp4Settings {...props} />}
       {/* In sight also where the window has no room for all settings. */}
-      <div className="sticky -bottom-4 -mx-4 -mt-3 -mb-4 grid bg-popover px-4 pt-3 pb-4">
+      <div className="sticky -bottom-4 -mx-4 -mt-3 -mb-4 grid gap-2 bg-popover px-4 pt-3 pb-4">
         <Button size="lg" onClick={onStart}>
           <FilmSlateIcon size={18} weight="bold" />
           {t('settings.export.exportVideo', undefined, { format: isGif ? 'GIF' : 'Video' })}
         </Button>
+        {earlierFilm && (
+          <Button variant="secondary" onClick={earlierFilm.onSave}>
+            <span className="truncate">{t('editor.actions.saveEarlier')}{earlierFilm.project && `: ${earlierFilm.project}`}</span>
+          </Button>
+        )}
       </div>
     </div>
   )

@@ -10,6 +10,8 @@ export type ExportStage =
   | 'saving'
   /** Finished, but saving failed or was put off. */
   | 'unsaved'
+  /** The same, but the project has changed since, or another one is open: the user may want a new film. */
+  | 'outdated'
   | 'drawing-again'
   | 'saving-again'
   | 'saved'
@@ -26,7 +28,8 @@ const moves: Record<ExportStage, Partial<Record<ExportEvent, ExportStage>>> = {
   rendering: { done: 'drawing', failed: 'failed', cancel: 'settings' },
   drawing: { done: 'saving', cancel: 'settings' },
   saving: { done: 'saved', failed: 'unsaved', cancel: 'settings' },
-  unsaved: { save: 'drawing-again', close: 'settings' },
+  unsaved: { save: 'drawing-again', 'open-changed': 'outdated', close: 'settings' },
+  outdated: { open: 'unsaved', start: 'rendering', save: 'drawing-again' },
   'drawing-again': { done: 'saving-again', close: 'settings' },
   'saving-again': { done: 'saved', failed: 'unsaved', close: 'settings' },
   // Of a project that has changed since, no film was made.

@@ -13,6 +13,10 @@ export const headerName = (displayName: string) =>
 /** Times stay readable where a name may not hold colons. */
 export const withoutColons = (name: string) => name.replace(/(?<=\d):(?=\d)/g, '.')
 
+type NamedWork = Pick<OpenedWork, 'projectPath' | 'sourcePath'> | null
+
+export const nameInHeader = (work: NamedWork) => headerName(projectDisplayName(work?.projectPath ?? null, work?.sourcePath ?? null))
+
 /** For what is made of a project, by the name that the header shows. Not every disk takes every sign. */
-export const nameForFile = (work: Pick<OpenedWork, 'projectPath' | 'sourcePath'> | null) =>
-  withoutColons(headerName(projectDisplayName(work?.projectPath ?? null, work?.sourcePath ?? null))).replace(/[<>:"/\\|?*]/g, '').replace(/\s+/g, ' ')
+export const nameForFile = (work: NamedWork) =>
+  withoutColons(nameInHeader(work)).replace(/[<>:"/\\|?*]/g, '').replace(/\s+/g, ' ')
