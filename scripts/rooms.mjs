@@ -18,7 +18,7 @@ export const rooms = {
   desktop: ['desktop/x11'],
   'desktop/releases': ['desktop', 'bridge'],
   'desktop/x11': ['desktop', 'bridge'],
-  native: ['desktop', 'desktop/x11', 'bridge'],
+  native: ['desktop', 'desktop/x11', 'bridge', 'pages/model'],
 
   'host/running-desktop.ts': ['desktop'],
   'host/storage': ['host/running-desktop.ts', 'bridge'],

@@ -239,6 +239,13 @@ test.skipIf(!/\bavx2\b/.test(abilities) || process.arch !== 'x64')('the own spee
   expect(cues.map(({ startMs, endMs }) => [startMs, endMs])).toEqual([[0, 600], [1600, 2200]].map((times) => times.map((ms) => expect.closeTo(ms, -2))))
   expect(parseSrtCues(readFileSync(at('said.srt'), 'utf8')).map(({ text }) => text)).toEqual(['Hello café.', 'Good bye'])
 
+  // Scripts without blanks have their pauses, too: no word begins in one.
+  await writeFile(at('speaking.bin'), speakingModel([0, '你好', '再见', 2.2]))
+  await run('-m', at('speaking.bin'), '-f', at('speech16.wav'), '-of', at('said'), '-l', 'zh', '-t', '1', '-np', '-ojf')
+  const words = parseWhisperJson(readFileSync(at('said.json'))).flatMap((cue) => cue.words!)
+  expect(words.map(({ text }) => text)).toEqual(['你好', '再见'])
+  expect(words[1].startMs).toBeGreaterThanOrEqual(1600)
+
   const broken = await run('-m', model, '-f', at('speech16.wav'))
   expect(broken).toEqual({ code: 1, errors: expect.stringContaining('error: The chosen file is no Whisper model') })
 })

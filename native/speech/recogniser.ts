@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { availableParallelism } from 'node:os'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { wordsOf } from '../../pages/model/words'
 import { heardSteps, STEP_MS } from './heard-steps'
 import type { SpokenWord } from './sentences'
 
@@ -69,7 +70,7 @@ function openModel({ Whisper }: WhisperModule, path: string) {
 
 const lettersIn = (text: string) => text.replace(/\s/g, '').length
 
-const lengthOf = (words: readonly string[]) => words.reduce((sum, word) => sum + word.length + 1, 0)
+const lengthOf = (words: readonly string[]) => words.reduce((sum, word) => sum + word.length, 0)
 
 /** The model may be wrong by this much about the end of a sentence. */
 const INEXACT_MS = 400
@@ -94,12 +95,13 @@ function placeWords(segments: readonly Segment[], heard: readonly boolean[], sta
     const loud = all.filter((step) => heard[step])
     const steps = loud.length > 0 ? loud : all
     first = behind
-    const words = text.split(/\s+/).filter(Boolean)
+    // A sentence of a script without blanks has its pauses, too.
+    const words = text.split(/\s+/).filter(Boolean).flatMap((run) => wordsOf(run).map((word, index) => (index === 0 ? ` ${word}` : word)))
     const share = (count: number) => (lengthOf(words.slice(0, count)) / lengthOf(words)) * steps.length
     return words.map((word, index) => {
       const from = Math.floor(share(index))
       const to = Math.max(from, Math.ceil(share(index + 1)) - 1)
-      return { text: ` ${word}`, startMs: Math.round(startMs + steps[from] * STEP_MS), endMs: Math.round(startMs + (steps[to] + 1) * STEP_MS) }
+      return { text: word, startMs: Math.round(startMs + steps[from] * STEP_MS), endMs: Math.round(startMs + (steps[to] + 1) * STEP_MS) }
     })
   })
 }
