@@ -38,7 +38,11 @@ beforeAll(async () => {
       { ...clip, id: 'clip-1', startMs: 0, endMs: 8000, speed: 1, sourceStartMs: 0 },
       { ...clip, id: 'clip-2', startMs: 8000, endMs: 14_000, speed: 2, sourceStartMs: 8000 },
     ],
-    audioRegions: [{ id: 'audio-1', startMs: 5000, endMs: 8000, audioPath: added, volume: 0.5, normalize: false, trackIndex: 0 }],
+    audioRegions: [
+      { id: 'audio-1', startMs: 5000, endMs: 8000, audioPath: added, volume: 0.5, normalize: false, trackIndex: 0 },
+      // A narration is heard to its end, also behind the film's.
+      { id: 'audio-2', startMs: 10_500, endMs: 16_500, audioPath: added, volume: 1, normalize: false, trackIndex: 1, isNarration: true },
+    ],
   })
   application = await TestApplication.start({ screen, userDataDir })
   page = await application.openProject(project)
@@ -81,4 +85,8 @@ test('sounds stand where they are heard, through cuts, speeds, late starts and v
   await waitForSounds('row-source-audio-mic', '4-5 11.5-12.5')
   await waitForSounds('row-audio-0', '6-7', 0.3)
   expect(await loudIn('row-audio-0', 0.5)).toBe('')
+  // Also behind the end of a film that has become shorter than what is in view.
+  await application.click(page, '[data-region=clip-1]')
+  await screen.press('Delete')
+  await waitForSounds('row-audio-1', '3.5-4.5')
 })

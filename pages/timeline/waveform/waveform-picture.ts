@@ -57,7 +57,9 @@ export class WaveformPicture {
     const { segmentStartMs, segmentEndMs, view } = this.shown!
     const [startMs, endMs] = ['--at', '--end'].map((name) => Number(this.block.style.getPropertyValue(name))) as [number, number]
     const pace = segmentEndMs === undefined ? 1 : (segmentEndMs - segmentStartMs) / (endMs - startMs)
-    const cut = cutToView<number>({ startMs, endMs }, view)
+    // An added sound may go on behind the timeline, but its block ends there.
+    const timelineEndMs = segmentEndMs === undefined ? Number(this.block.closest<HTMLElement>('[data-canvas]')!.style.getPropertyValue('--all')) : Infinity
+    const cut = cutToView<number>({ startMs, endMs: Math.min(endMs, timelineEndMs) }, view)
     return { startMs: segmentStartMs + (cut.startMs - startMs) * pace, endMs: segmentStartMs + (cut.endMs - startMs) * pace }
   }
 
