@@ -50,6 +50,10 @@ export default async function setup(): Promise<void> {
     ...['aac', 'libmp3lame', 'libopus', 'libvorbis', 'flac'].map((codec) => makeCopiedVideo(
       `gap-in-${codec}.mkv`, (source) => ['-i', source, '-bsf:a', 'noise=drop=gte(pts*tb\\,0.5)*lt(pts*tb\\,1.7)'], [...h264, '-c:a', codec],
     )),
+    // FFmpeg writes MP4 in pieces like this, where it is not told to wait for the first ones.
+    makeNumberedVideo('gap-after-first-packet.mp4', {
+      seconds: 3, encoding: ['-c:v', 'libx264', '-crf', '16', '-pix_fmt', 'yuv420p', '-c:a', 'aac', '-movflags', 'frag_keyframe+empty_moov'],
+    }),
     // Web radio and sound that was copied out of a stream: the header names half the rate.
     makeDamagedVideo('half-rate.aac', ['-vn', '-c:a', 'aac', '-ar', '22050'], asHighEfficiency),
     // In a codec that no browser knows, as others are for some.

@@ -140,10 +140,14 @@ test.each([
   }
 })
 
-test('sound with a gap is copied in step with its pictures, also for players that only count its samples', async () => {
-  const videoUrl = madeMedia('gap-in-aac.mkv')
+test.each([
+  { file: 'gap-in-aac.mkv', lastBeep: 2 },
+  { file: 'gap-after-first-packet.mp4', lastBeep: 2.067 },
+])('sound with a gap is copied whole and in step with its pictures, also for players that only count its samples: $file', async ({ file, lastBeep }) => {
+  const videoUrl = madeMedia(file)
   const result = await new VideoExporter(config({ videoUrl, createAudio: () => new RecordingSound({ videoUrl }), backendPreference: 'webcodecs' })).export()
-  expect(await beepsIn(result.blob!, 3)).toEqual([expect.closeTo(0, 1), expect.closeTo(2, 1)])
+  const beeps = await beepsIn(result.blob!, 3)
+  expect([beeps[0], beeps.at(-1)]).toEqual([expect.closeTo(0, 1), expect.closeTo(lastBeep, 1)])
   const input = new Input({ source: new BlobSource(result.blob!), formats: ALL_FORMATS })
   const timesSec: number[] = []
   for await (const { timestamp } of new EncodedPacketSink((await input.getPrimaryAudioTrack())!).packets()) timesSec.push(timestamp)

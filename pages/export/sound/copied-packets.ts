@@ -7,11 +7,22 @@ const PACKET_SAMPLES = 1024
 const silentPackets = [[0, 0, 0, 7], [0x20, 0, 0, 0, 0, 0, 0x0e]].map((bytes) => new Uint8Array(bytes))
 const UNNOTICED_SEC = 0.03
 
+/** A file may have a gap right behind its first packet: so many are compared. */
+const COMPARED_PACKETS = 8
+
 /** How long a packet plays. Headers of HE-AAC name half the rate, or all of it. */
 async function packetLengthSec(track: InputAudioTrack, first: EncodedPacket): Promise<number> {
   const lengthSec = PACKET_SAMPLES / (await track.getSampleRate())
-  const second = await new EncodedPacketSink(track).getNextPacket(first, { metadataOnly: true })
-  return second && second.timestamp - first.timestamp > 1.5 * lengthSec ? 2 * lengthSec : lengthSec
+  const sink = new EncodedPacketSink(track)
+  let closestSec = Infinity
+  let packet = first
+  for (let compared = 0; compared < COMPARED_PACKETS; compared += 1) {
+    const next = await sink.getNextPacket(packet, { metadataOnly: true })
+    if (!next) break
+    closestSec = Math.min(closestSec, next.timestamp - packet.timestamp)
+    packet = next
+  }
+  return closestSec < Infinity && closestSec > 1.5 * lengthSec ? 2 * lengthSec : lengthSec
 }
 
 /** What was trimmed off a file lies before zero. The last packet there stays: the next one is decoded with it. */
