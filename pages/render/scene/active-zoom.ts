@@ -85,9 +85,12 @@ const restMs = 1200
 const lastStartMs = (moveMs: number, { played, zoomSmoothness = 0.5 }: ActiveZoomOptions) =>
   played ? beforeFilmEnd(played, Math.max(moveMs, restMs, 2 * restMs * zoomSmoothness)) : Infinity
 
-/** Where zooming out begins, on the lagged clock. A film that ends before the camera would be back ends zoomed in. */
-function fallOf({ endMs }: SourceZoom, options: ActiveZoomOptions): number {
-  const fall = endMs - tailMs
+/**
+ * Where zooming out begins, on the lagged clock, but not before the camera has arrived. A film that ends before the camera
+ * would be back ends zoomed in.
+ */
+function fallOf({ endMs }: SourceZoom, options: ActiveZoomOptions, arrivalMs = -Infinity): number {
+  const fall = Math.max(endMs - tailMs, arrivalMs)
   return fall + lagMs > lastStartMs(outMs(options), options) ? Infinity : fall
 }
 
@@ -154,7 +157,7 @@ function planOf(zooms: readonly SourceZoom[], options: ActiveZoomOptions): ZoomP
 
 /** @param trimRegions null for zooms that are not connected */
 function makePlan(zooms: readonly SourceZoom[], trimRegions: readonly TrimRegion[] | null, lastLinkMs = Infinity): ZoomPlan {
-  const regions = new SpanIndex(zooms)
+  let regions = new SpanIndex(zooms)
   const links: ZoomLink[] = []
   for (let index = 1; trimRegions && index < regions.items.length; index++) {
     const from = regions.items[index - 1]!
@@ -167,6 +170,11 @@ function makePlan(zooms: readonly SourceZoom[], trimRegions: readonly TrimRegion
     }
     // A zoom that ends before the camera has arrived at it still lets that move finish.
     const startMs = Math.max(Math.min(from.endMs + lagMs, lastLinkMs), links.at(-1)?.endMs ?? -Infinity)
+    // The film ends before the camera could arrive, so it stays where it is.
+    if (startMs > lastLinkMs) {
+      regions = new SpanIndex(regions.items.slice(0, index))
+      break
+    }
     links.push({ startMs, endMs: startMs + connectionMs, from, to })
   }
   return {
@@ -241,6 +249,6 @@ function strengthIn(plan: ZoomPlan, region: SourceZoom, timeMs: number, { played
   if (!into && time < rampEnd) return time < rampStart ? 0 : zoomEase((time - rampStart) / rampMs)
   // Between connected zooms the camera stays in: it neither dips before leaving nor before it has arrived.
   if (outOf) return 1
-  const fall = Math.max(fallOf(region, options), into!.endMs - lagMs)
+  const fall = fallOf(region, options, into!.endMs - lagMs)
   return time <= fall ? 1 : 1 - zoomEase(Math.min(1, (time - fall) / fallMs))
 }

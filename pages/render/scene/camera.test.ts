@@ -258,7 +258,9 @@ it.each([
   ['in a fast clip', 8, {}],
 ])('a film ends at rest, wherever between its zooms it is cut off: %s', (_name, speed, over) => {
   for (let endMs = 1600; endMs < 9000; endMs += 200) {
-    const zooms = [zoom(1600, 5000, { focus: { cx: 0.3, cy: 0.3 } }), zoom(5800, 7500, { focus: { cx: 0.8, cy: 0.8 } })]
+    const zooms = [
+      zoom(1600, 5000, { focus: { cx: 0.3, cy: 0.3 } }), zoom(5800, 6900, { focus: { cx: 0.8, cy: 0.8 } }), zoom(7000, 8500, { depth: 4, focus: { cx: 0.3, cy: 0.6 } }),
+    ]
     const shown = zooms.filter(({ startMs }) => startMs < endMs).map((region) => ({ ...region, endMs: sourceMs(Math.min(endMs, region.endMs)) }))
     const scene = project(shown, { ...over, played: playedUntil(endMs, speed) })
     const [before, last] = run(scene, 30 / speed, endMs - 1).slice(-2)
