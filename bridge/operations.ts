@@ -105,6 +105,8 @@ export const appApiOperations = {
   getVideoAudioFallbackPaths: request<[videoPath: string], SuccessResult<{ paths: string[]; startDelayMsByPath: Record<string, number> }>>('get-video-audio-fallback-paths'),
   onRecordingStateChanged: event<RecordingStateChange>('recording-state-changed'),
   onRecordingInterrupted: event<RecordingInterruption>('recording-interrupted'),
+  /** The take has ended, and its disk is slow: told again and again until that has everything. */
+  onTakeWriting: event<{ restBytes: number }>('take-writing'),
   storeMicrophoneSidecar: request<[audio: Bytes, videoPath: string, meta?: MicrophoneSidecarMeta], SuccessResult<{ path?: string }>>('store-microphone-sidecar'),
   // The microphone beside a running capture program goes to disk as it comes, by `appendPageRecording` and `discardPageRecording`.
   openMicrophoneRecording: request<[meta: MicrophoneSidecarMeta], PageRecordingResult>('microphone-recording-open'),

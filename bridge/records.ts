@@ -108,7 +108,7 @@ export const currentVideoOptions = z.object({
 export type CurrentVideoOptions = z.infer<typeof currentVideoOptions>
 
 /** Answer of everything that stores a recording: its path, or why it is not usable. */
-export type StoredRecordingResult = SuccessResult<{ path?: string; systemAudioInterrupted?: boolean }>
+export type StoredRecordingResult = SuccessResult<{ path?: string; systemAudioInterrupted?: boolean; isEndMissing?: boolean }>
 
 /** A recording that the page writes to disk while it records. */
 export type PageRecordingResult = SuccessResult<{ recordingId?: string; path?: string }>

@@ -16,6 +16,9 @@ export const uncatalogued = {
       keep: 'Keep recording',
       preparing: 'Preparing recording',
       preparingSubtitle: 'Opening the editor in a moment',
+      writing: 'Writing recording',
+      writingLeft: 'The recordings folder has yet to take {{size}}',
+      writingStandsStill: 'The recordings folder takes nothing. Is its disk still connected?',
     },
     common: {
       loading: 'Refreshing...',

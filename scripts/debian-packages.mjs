@@ -36,6 +36,7 @@ const testPrograms = [
   { program: ['dunst'], package: 'dunst' },
   { program: ['gnome-keyring-daemon'], package: 'gnome-keyring' },
   { program: ['faketime'], package: 'faketime' },
+  { program: ['bindfs'], package: 'bindfs', needed: false },
 ].map((row) => ({ needed: true, ...row, use: 'used by the tests' }))
 
 /** A whole desktop on Wayland for one of the tests, which is left out without it. */

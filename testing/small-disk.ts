@@ -1,6 +1,7 @@
-import { spawnSync } from 'node:child_process'
-import { closeSync, copyFileSync, mkdirSync, openSync, truncateSync, writeFileSync } from 'node:fs'
-import { onTestFinished } from 'vitest'
+import { spawn, spawnSync } from 'node:child_process'
+import { closeSync, copyFileSync, mkdirSync, openSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { expect, onTestFinished } from 'vitest'
+import { eventually } from './eventually'
 
 /** A disk that is soon full, in place of a folder and until the running test has ended. False where this user may not mount one. */
 export function mountSmallDisk(folder: string, size: string): boolean {
@@ -61,4 +62,22 @@ export function mountSilentShare(folder: string): boolean {
   })
   const options = 'fd=3,rootmode=40000,user_id=0,group_id=0'
   return spawnSync('mount', ['-i', '-t', 'fuse', '-o', options, 'nobody', folder], { stdio: ['ignore', 'ignore', 'ignore', server], timeout: 10_000 }).status === 0
+}
+
+/**
+ * A folder that takes no more than so many bytes in a second, as over a slow connection. Held still it answers nothing, until it is let
+ * go. Null where none can be made.
+ */
+export async function mountSlowFolder(folder: string, bytesPerSecond: number): Promise<{ hold(): void; letGo(): void } | null> {
+  const behind = `${folder}, as it is`
+  for (const each of [folder, behind]) mkdirSync(each, { recursive: true })
+  const before = statSync(folder).dev
+  const server = spawn('bindfs', ['-f', `--write-rate=${bytesPerSecond}`, behind, folder], { stdio: 'ignore' })
+  const ended = new Promise<null>((resolve) => server.once('error', () => resolve(null)).once('exit', () => resolve(null)))
+  onTestFinished(() => {
+    server.kill('SIGKILL')
+    spawnSync('umount', ['-l', folder])
+  })
+  const mounted = eventually(() => expect(statSync(folder).dev).not.toBe(before))
+  return Promise.race([ended, mounted.then(() => ({ hold: () => void server.kill('SIGSTOP'), letGo: () => void server.kill('SIGCONT') }))])
 }

@@ -3,7 +3,7 @@
 // `microphoneLabel` or, on Windows, `micDeviceName` chooses how it misbehaves.
 
 import { execFileSync } from 'node:child_process'
-import { copyFileSync, renameSync } from 'node:fs'
+import { copyFileSync, existsSync, renameSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 
 const order = JSON.parse(process.argv[2])
@@ -38,6 +38,9 @@ for await (const line of createInterface({ input: process.stdin })) {
   if (line === 'stop') break
 }
 if (fault === 'deaf') await pause(1e9)
+if (fault === 'slow disk') {
+  while (!existsSync(`${order.outputPath}.taken`)) await say('Still to write: 7\n').then(() => pause(50))
+}
 writeFilm()
 const track = order.systemAudioOutputPath ?? order.audioOutputPath
 if (track) copyFileSync(order.outputPath, track)

@@ -5,6 +5,8 @@ import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import type { Rectangle } from '../../desktop/desktop'
 
 const STARTED = 'Recording started'
+/** Bytes. Told again and again while a stopped program waits for its disk. */
+const REST = /Still to write: (\d+)\n/
 const STOPPED = /Recording stopped\. Output path: (.*)(?:\r?\n|$)/
 const START_LIMIT_MS = 12_000
 const ANSWER_LIMIT_MS = 5000
@@ -115,14 +117,24 @@ export class CaptureProgram {
     await Promise.all([this.command(`cover ${place}`), covered])
   }
 
-  /** Gives the path of the written video: the one reported, else `expectedPath` after a clean end. */
-  async stop(expectedPath: string, limitMs: number): Promise<string> {
+  /**
+   * Gives the path of the written video: the one reported, else `expectedPath` after a clean end. A program that still writes tells
+   * how many bytes there are left, and has as long again as often as `waitsFor` agrees to that.
+   */
+  async stop(expectedPath: string, limitMs: number, waitsFor: (restBytes: number) => boolean = () => false): Promise<string> {
     this.stopRequested = true
     // A program that has just ended by itself may have left a whole file.
     await this.command('stop').catch(() => {})
-    let limit: NodeJS.Timeout | undefined
-    const late = new Promise<null>((resolve) => { limit = setTimeout(() => resolve(null), limitMs) })
+    let giveUp = () => {}
+    const late = new Promise<null>((resolve) => { giveUp = () => resolve(null) })
+    const limit = setTimeout(giveUp, limitMs)
+    const hear = (text: Buffer) => {
+      const [, rest] = REST.exec(String(text)) ?? []
+      if (rest && waitsFor(Number(rest))) limit.refresh()
+    }
+    this.process.stdout.on('data', hear)
     const end = await Promise.race([this.closed, late])
+    this.process.stdout.off('data', hear)
     clearTimeout(limit)
     if (!end) {
       this.kill()

@@ -8,7 +8,7 @@ import { useDesktop } from '../running-desktop'
 import { keepSelectedSource } from './captured-source'
 import {
   endCursorSamples, getCursorTelemetry, pauseCursorCapture, persistPendingCursorTelemetry, resumeCursorCapture, setCursorTelemetry,
-  startCursorTelemetry, stopCursorTelemetry,
+  startCursorTelemetry, stopCursorTelemetry, takeCursorTelemetry,
 } from './cursor-telemetry'
 import type { PointerListeners, PointerPlace } from './pointer'
 import { setRunningCapture } from './running-capture'
@@ -67,6 +67,19 @@ test('presses close in time and place are double clicks, also after a right one 
   await persistPendingCursorTelemetry(video)
   expect((await storedSamples()).filter(({ interactionType }) => interactionType !== 'move').map(({ interactionType }) => interactionType))
     .toEqual(['click', 'right-click', 'double-click', 'double-click', 'click'])
+})
+
+test("a take that is still being written keeps its pointer's way, whatever the next one records meanwhile", async () => {
+  const next = join(folder, 'recording-2.mp4')
+  const clicks = async (path: string) => (await getCursorTelemetry(path)).samples!.filter(({ interactionType }) => interactionType === 'click').map(({ cx }) => cx)
+  await startCursorTelemetry()
+  await press('left', 100)
+  const storeLate = takeCursorTelemetry()
+  await startCursorTelemetry()
+  await press('left', 200)
+  await storeLate(video)
+  await persistPendingCursorTelemetry(next)
+  expect([await clicks(video), await clicks(next)]).toEqual([[0.1], [0.2]])
 })
 
 test('a pause leaves no samples and no time, from whichever clock it is told', async () => {

@@ -287,6 +287,21 @@ function keepForVideo({ isStored, samples, ownPressMs }: RunningTelemetry): void
   if (!isStored) pendingSamples = mergeSamples(pendingSamples, withoutWayToStop(samples, ownPressMs))
 }
 
+const storeSamples = (videoPath: string, samples: CursorTelemetrySample[]) =>
+  writeJsonFile(cursorFilePath(videoPath), { version: CURSOR_TELEMETRY_VERSION, samples })
+
+/** Lets the next take begin while this one's video is still on its way to its disk. Answers what writes the samples beside it. */
+export function takeCursorTelemetry(): (videoPath: string) => Promise<void> {
+  const journal = running?.journal
+  stopCursorTelemetry()
+  const samples = pendingSamples
+  pendingSamples = []
+  return async (videoPath) => {
+    await journal?.close()
+    if (samples.length > 0) await storeSamples(videoPath, samples)
+  }
+}
+
 /** Writes the samples beside the recording to which they belong; they stay for it while a webcam file is stored. */
 export async function persistPendingCursorTelemetry(videoPath: string): Promise<void> {
   if (isWebcamFile(videoPath)) return
@@ -296,7 +311,7 @@ export async function persistPendingCursorTelemetry(videoPath: string): Promise<
   if (telemetry) telemetry.journal = null
   if (telemetry) keepForVideo(telemetry)
   if (pendingSamples.length === 0) return
-  await writeJsonFile(cursorFilePath(videoPath), { version: CURSOR_TELEMETRY_VERSION, samples: pendingSamples })
+  await storeSamples(videoPath, pendingSamples)
   if (telemetry) telemetry.isStored = true
   pendingSamples = []
 }

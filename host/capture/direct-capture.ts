@@ -6,15 +6,18 @@ import type { Rectangle } from '../../desktop/desktop'
 import { errorText } from '../../bridge/error-text'
 import { CaptureProgram, type CaptureCommand, type ProgramNames } from './capture-program'
 import { endCursorSamples } from './cursor-telemetry'
-import { finaliseRecording } from './finalise-recording'
+import { finaliseRecording, type LateTake } from './finalise-recording'
 import {
   lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics, type NativeCaptureDiagnostics,
 } from './native-diagnostics'
 import { fileSize, isFile, moveFile, takeOf } from '../media/recording-files'
+import { filesInWork } from '../library/files-in-work'
 import { reportInterruption } from './recording-interruption'
 import { recoverNativeRecording } from './recover-recording'
 import { setRunningCapture, type RunningCapture } from './running-capture'
 import { placeSideTracks } from './side-tracks'
+import { SlowDisk } from './slow-disk'
+import { whenAnswering } from '../storage/answering-disks'
 
 /** A program that does not end by then is ended, and what it has written is recovered. */
 const STOP_LIMIT_MS = 45_000
@@ -159,7 +162,7 @@ export async function startDirectCapture(
     starting = null
     take = started
     const running = system.readStart(program, order)
-    setRunningCapture(running)
+    void setRunningCapture(running)
     const microphoneFallbackRequired = system.needsPageMicrophone(program, options)
     if (microphoneFallbackRequired) order.microphonePath = null
     await diagnose()
@@ -181,29 +184,43 @@ function noticeEnd(ended: Take): void {
   if (take !== ended || ended.program.stopRequested) return
   take = null
   reportInterruption(ended.program.output)
-  setRunningCapture(null)
+  void setRunningCapture(null)
 }
 
-export async function stopDirectCapture(system: DirectSystem, isCancelled = false): Promise<StoredRecordingResult> {
+/** `tellRest` hears again and again how much a slow disk has yet to take. */
+export async function stopDirectCapture(
+  system: DirectSystem, isCancelled = false, tellRest?: (restBytes: number) => void,
+): Promise<StoredRecordingResult> {
   // Whoever stops now, as when the bar has crashed, is not there to stop a take that comes up later.
   starting?.program.kill()
   starting = null
   if (!take) return await recoverDirectCapture(system) ?? { success: false, message: 'No native screen recording is active.' }
-  const { order, program } = take
+  const ended = take
+  const { order, program } = ended
   const { outputPath, systemAudioPath, microphonePath } = order
+  const slowDisk = new SlowDisk(outputPath)
+  const isLastTake = () => take === null || take === ended
   try {
     endCursorSamples(Date.now())
-    const reportedPath = await program.stop(outputPath, STOP_LIMIT_MS)
+    const reportedPath = await program.stop(outputPath, STOP_LIMIT_MS, (restBytes) => {
+      // Only written from here on: the next take may begin.
+      if (take === ended) take = null
+      tellRest?.(restBytes)
+      return slowDisk.mayTakeLonger() && !isCancelled
+    })
+    await whenAnswering(outputPath)
     if (reportedPath !== outputPath) await moveFile(reportedPath, outputPath)
     await placeSideTracks(outputPath, systemAudioPath, microphonePath)
     const last = lastNativeCaptureDiagnostics()
-    if (last) recordNativeCaptureDiagnostics({ ...last, processOutput: program.output })
+    if (last && isLastTake()) recordNativeCaptureDiagnostics({ ...last, processOutput: program.output })
     const systemAudioInterrupted = program.output.includes('SYSTEM_AUDIO_INTERRUPTED')
-    return { ...await finaliseRecording(outputPath, isCancelled), ...(systemAudioInterrupted && { systemAudioInterrupted }) }
+    const stored = await finaliseRecording(outputPath, { isCancelled, late: slowDisk.late })
+    await slowDisk.forgetLoss()
+    return { ...stored, ...(systemAudioInterrupted && { systemAudioInterrupted }) }
   } catch (error) {
     console.error(`${system.failedStop}:`, error)
     const last = lastNativeCaptureDiagnostics()
-    recordNativeCaptureDiagnostics({
+    if (isLastTake()) recordNativeCaptureDiagnostics({
       ...(last?.backend === system.backend ? last : {}),
       backend: system.backend,
       phase: 'stop',
@@ -214,23 +231,25 @@ export async function stopDirectCapture(system: DirectSystem, isCancelled = fals
       fileSizeBytes: await fileSize(outputPath),
       error: errorText(error),
     })
-    return await recoverDirectCapture(system) ?? { success: false, message: system.failedStop, error: errorText(error) }
+    const recovered = await recoverDirectCapture(system, order, slowDisk.late)
+    return recovered ? { ...recovered, isEndMissing: true } : { success: false, message: system.failedStop, error: errorText(error) }
   } finally {
-    take = null
-    setRunningCapture(null)
+    if (take === ended) take = null
+    await slowDisk.end()
   }
 }
 
 /** Makes a stored recording of what the last program left; null when there is nothing. */
-export async function recoverDirectCapture(system: DirectSystem): Promise<StoredRecordingResult | null> {
+export async function recoverDirectCapture(system: DirectSystem, order = take?.order, late?: LateTake): Promise<StoredRecordingResult | null> {
   const last = lastNativeCaptureDiagnostics()
   const previous = last?.backend === system.backend ? last : null
-  const videoPath = take?.order.outputPath ?? previous?.outputPath
-  if (!videoPath || !await isFile(videoPath)) return null
-  for (const path of [videoPath, take?.order.systemAudioPath ?? previous?.systemAudioPath]) {
+  const videoPath = order?.outputPath ?? previous?.outputPath
+  // One that is still written by its program ends by itself.
+  if (!videoPath || (!order && filesInWork.has(videoPath)) || !await isFile(videoPath)) return null
+  for (const path of [videoPath, order?.systemAudioPath ?? previous?.systemAudioPath]) {
     if (path) await system.mend?.(path).catch((error) => console.warn('The take could not be mended:', path, error))
   }
-  return recoverNativeRecording({ videoPath, systemAudioPath: null, microphonePath: null }, system.backend, placeSideTracks)
+  return recoverNativeRecording({ videoPath, systemAudioPath: null, microphonePath: null }, system.backend, placeSideTracks, late)
 }
 
 /** How the film is told of the bar's next place on the screen; null when the bar could not be in it. */

@@ -19,26 +19,39 @@ async function noteOutcome(path: string, error?: string): Promise<void> {
   recordNativeCaptureDiagnostics({ ...last, phase, outputPath: path, fileSizeBytes: await fileSize(path), error })
 }
 
+/** What is known of a take that was written so slowly that another one may run by now. */
+export interface LateTake {
+  /** False when the user has gone on with something else. */
+  isWanted(): boolean
+  /** Writes the pointer's way beside the video. */
+  storeCursor(videoPath: string): Promise<void>
+}
+
+interface Ending {
+  isCancelled?: boolean
+  late?: LateTake
+}
+
 /**
  * Validates the file, makes it the current video and writes the cursor's movements beside it. A webcam recording is
  * only validated: it may be stored before or after its video and takes nothing that belongs there.
  */
-export async function finaliseRecording(path: string, isCancelled = false): Promise<StoredRecordingResult> {
+export async function finaliseRecording(path: string, { isCancelled = false, late }: Ending = {}): Promise<StoredRecordingResult> {
   let valid: ValidRecording
   try {
     valid = await validateRecording(path)
   } catch (error) {
-    await noteOutcome(path, errorText(error))
+    if (!late) await noteOutcome(path, errorText(error))
     throw error
   }
 
   approveMediaPath(path)
   if (!isWebcamFile(path)) {
-    currentRecording.videoPath = path
-    currentRecording.session = null
-    currentRecording.projectPath = null
-    noteChoice()
-    await persistPendingCursorTelemetry(path).catch((error) => {
+    if (!late || late.isWanted()) {
+      Object.assign(currentRecording, { videoPath: path, session: null, projectPath: null })
+      noteChoice()
+    }
+    await (late ? late.storeCursor(path) : persistPendingCursorTelemetry(path)).catch((error) => {
       console.warn('[mac-stop] Failed to persist cursor telemetry:', error)
     })
   }
@@ -46,7 +59,7 @@ export async function finaliseRecording(path: string, isCancelled = false): Prom
   if (!isCancelled && basename(path).startsWith('recording-')) {
     void pruneRecordings(path).catch((error) => console.warn('Failed to prune old recordings:', error))
   }
-  await noteOutcome(path)
+  if (!late) await noteOutcome(path)
   const { fileSizeBytes, durationSeconds } = valid
   return { success: true, path, message: `Video stored successfully (${fileSizeBytes} bytes, ${durationSeconds.toFixed(2)}s)` }
 }

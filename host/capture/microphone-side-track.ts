@@ -196,7 +196,7 @@ export async function openMicrophoneRecording(page: DesktopWindow, meta: Microph
   const track = `${basePath(videoPath)}.mic.webm`
   const remove = async () => {
     await Promise.all([path, trackTimingPath(track)].map((each) => rm(each, { force: true })))
-    filesInWork.delete(path)
+    await filesInWork.finish(path)
   }
   try {
     filesInWork.add(path)
@@ -204,7 +204,7 @@ export async function openMicrophoneRecording(page: DesktopWindow, meta: Microph
     await storeTiming(track, buildMicrophoneTiming(meta))
     return { success: true, recordingId: receivePieces(page, { path, file, webm: null, remove }, keepAbandoned), path }
   } catch (error) {
-    filesInWork.delete(path)
+    await filesInWork.finish(path)
     console.error('Failed to open a microphone recording:', error)
     return diskFailure(error)
   }
@@ -224,7 +224,7 @@ async function keepAbandoned(recordingId: string): Promise<void> {
   if (!recording) return
   await recording.file.close().catch(() => {})
   await keepAsItCame(recording.path)
-  filesInWork.delete(recording.path)
+  await filesInWork.finish(recording.path)
 }
 
 /** Stores what was written as `storeMicrophoneSidecar` does. Without a video it is kept as it came, beside what is left of the take. */
@@ -297,6 +297,6 @@ async function storeNarration(
     console.error('Failed to store microphone sidecar:', error)
     return diskFailure(error)
   } finally {
-    filesInWork.delete(arrived)
+    await filesInWork.finish(arrived)
   }
 }

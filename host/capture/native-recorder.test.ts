@@ -1,9 +1,11 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, delimiter, join } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import type { CaptureSource } from '../../bridge/records'
+import type { CaptureSource, StoredRecordingResult } from '../../bridge/records'
 import type { Desktop } from '../../desktop/desktop'
 import { eventually } from '../../testing/eventually'
+import { currentRecording } from '../library/current-recording'
+import { listRecordings } from '../library/recording-library'
 import { useDesktop } from '../running-desktop'
 import { CaptureProgram } from './capture-program'
 import { lastNativeCaptureDiagnostics } from './native-diagnostics'
@@ -40,6 +42,7 @@ beforeEach(() => {
     windows: () => [{ isGone: () => false, send: (...event: unknown[]) => events.push(event) }],
     displays: { all: () => [display], primary: () => display },
     dialogs: { message: async (box: unknown) => { messageBoxes.push(box); return 1 } },
+    system: { keepAwake: () => () => {} },
   } as unknown as Desktop)
   // Windows' way to look a program up.
   const tools = join(folder, 'tools')
@@ -88,6 +91,22 @@ describe('on macOS', () => {
       return paths.map((path) => noted.includes(basename(path, '.mp4')))
     }
     await eventually(() => expect(cleanedUpFor()).toEqual([false, true]))
+  })
+
+  test('a take whose disk is slow is waited for, and the next one can be recorded meanwhile', async () => {
+    runOn('darwin')
+    const { path } = await startNativeRecording(source, { microphoneLabel: 'slow disk' }) as StoredRecordingResult
+    const rests: number[] = []
+    const first = stopNativeRecording(false, (restBytes) => rests.push(restBytes))
+    await eventually(() => expect(rests).toContain(7))
+    expect(await stopNativeRecording()).toMatchObject({ success: false })
+    await startNativeRecording(source)
+    const second = await stopNativeRecording()
+    expect(second).toMatchObject({ success: true, path: expect.not.stringContaining(path!) })
+    expect((await listRecordings()).entries.map((entry) => entry.path)).toEqual(expect.not.arrayContaining([path]))
+    writeFileSync(`${path}.taken`, '')
+    expect(await first).toMatchObject({ success: true, path })
+    expect(currentRecording.videoPath).toBe(second.path)
   })
 
   test('the page records a microphone that the program cannot', async () => {
@@ -179,6 +198,15 @@ describe('a program that does not answer', () => {
     const program = start('silent')
     await expect(program.whenStarted(1000)).rejects.toThrow('Timed out waiting for the recorder to start')
     program.kill()
+  })
+
+  test('has as long again as often as it tells that its disk is slow', async () => {
+    const program = start('slow disk')
+    await program.whenStarted()
+    let told = 0
+    await expect(program.stop('unused', 1000, () => told++ < 40)).rejects.toThrow('Timed out')
+    // By then it has been waited for twice as long.
+    expect(told).toBeGreaterThan(40)
   })
 
   test('is ended when it does not stop', async () => {

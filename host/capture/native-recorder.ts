@@ -43,10 +43,10 @@ export async function startNativeRecording(source: CaptureSource, options?: Nati
   return system ? startDirectCapture(system, source, options) : unavailable
 }
 
-export async function stopNativeRecording(isCancelled = false): Promise<StoredRecordingResult> {
+export async function stopNativeRecording(isCancelled = false, tellRest?: (restBytes: number) => void): Promise<StoredRecordingResult> {
   if (process.platform === 'win32') return stopWindowsCapture()
   const system = directSystem()
-  return system ? stopDirectCapture(system, isCancelled) : unavailable
+  return system ? stopDirectCapture(system, isCancelled, tellRest) : unavailable
 }
 
 export async function recoverNativeScreenRecording(): Promise<StoredRecordingResult> {

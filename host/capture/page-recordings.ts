@@ -192,7 +192,7 @@ async function closeRecording(recordingId: string, { durationMs }: FinishedPageR
   try {
     await Promise.resolve(webm?.finish(durationMs)).finally(() => file.close())
     await finishFilm(path, stretches)
-    filesInWork.delete(path)
+    await filesInWork.finish(path)
   } catch (error) {
     console.warn('A recording is not closed yet:', path, error)
     await filesInWork.leave(path, { stretches })
@@ -218,7 +218,7 @@ export async function discardPageRecording(recordingId: string): Promise<Success
   if (!recording) return { success: true }
   await recording.file.close().catch(() => {})
   await recording.remove().catch(() => {})
-  filesInWork.delete(recording.path)
+  await filesInWork.finish(recording.path)
   return { success: true }
 }
 

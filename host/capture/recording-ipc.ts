@@ -1,7 +1,7 @@
 // The pages' way to record: the native recorder, the FFmpeg one and the cursor.
 
 import { appApiOperations } from '../../bridge/operations'
-import { handle } from '../bridge'
+import { handle, send } from '../bridge'
 import { currentRecording } from '../library/current-recording'
 import { requireNamedVideo } from '../library/side-files'
 import { onQuit } from '../quit'
@@ -38,8 +38,9 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
     return { success: true }
   })
   handle(appApiOperations.startNativeScreenRecording, (_page, source, options) => startNativeRecording(source, options))
-  handle(appApiOperations.stopNativeScreenRecording, (_page, isCancelled) =>
-    timed('Handler: stop-native-screen-recording', () => stopNativeRecording(isCancelled)))
+  handle(appApiOperations.stopNativeScreenRecording, (page, isCancelled) => timed('Handler: stop-native-screen-recording', () => stopNativeRecording(
+    isCancelled, (restBytes) => send(page, appApiOperations.onTakeWriting, { restBytes }),
+  )))
   handle(appApiOperations.recoverNativeScreenRecording, () => recoverNativeScreenRecording())
   handle(appApiOperations.pauseNativeScreenRecording, () => pauseNativeRecording())
   handle(appApiOperations.resumeNativeScreenRecording, () => resumeNativeRecording())

@@ -2,7 +2,7 @@
 
 import type { StoredRecordingResult } from '../../bridge/records'
 import { errorText } from '../../bridge/error-text'
-import { finaliseRecording } from './finalise-recording'
+import { finaliseRecording, type LateTake } from './finalise-recording'
 import { lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics, type NativeCaptureDiagnostics } from './native-diagnostics'
 import { fileSize } from '../media/recording-files'
 
@@ -22,6 +22,7 @@ export async function recoverNativeRecording(
   take: BrokenOffTake,
   backend: NativeCaptureDiagnostics['backend'],
   placeSideTracks: (videoPath: string, systemAudioPath: string | null, microphonePath: string | null) => Promise<unknown>,
+  late?: LateTake,
 ): Promise<StoredRecordingResult | null> {
   const last = lastNativeCaptureDiagnostics()
   const previous = last?.backend === backend ? last : null
@@ -35,7 +36,7 @@ export async function recoverNativeRecording(
         console.warn('Failed to mux audio during recovery:', error)
       })
     }
-    return await finaliseRecording(videoPath)
+    return await finaliseRecording(videoPath, { late })
   } catch (error) {
     recordNativeCaptureDiagnostics({
       backend,

@@ -25,9 +25,17 @@ let capture: RunningCapture | null = null
 /** Null also while a page records. */
 export const runningCapture = () => capture
 
-export function setRunningCapture(next: RunningCapture | null): void {
-  if (capture) filesInWork.delete(capture.videoPath)
+/** Its program only writes on: another take may begin. Its video stays marked until `filesInWork` is told. */
+export function letGoOfCapture(): void {
+  capture = null
+  noteRecorder('program', false)
+}
+
+/** Settles when nothing marks the earlier one's video any more. */
+export async function setRunningCapture(next: RunningCapture | null): Promise<void> {
+  const finished = capture && filesInWork.finish(capture.videoPath)
   if (next) filesInWork.add(next.videoPath)
   capture = next
   noteRecorder('program', next !== null)
+  await finished
 }

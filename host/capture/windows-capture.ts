@@ -149,7 +149,7 @@ export async function startWindowsCapture(source: CaptureSource, options: Native
     if (starting !== started) throw new Error('Another recording was started')
     starting = null
     take = next
-    setRunningCapture({ videoPath: outputPath, startedAtMs: Date.now(), windowPicture: null })
+    void setRunningCapture({ videoPath: outputPath, startedAtMs: Date.now(), windowPicture: null })
 
     const microphoneFallbackRequired = asksMicrophone && (!nativeMicrophone || started.output.includes(MICROPHONE_FAILED))
     if (microphoneFallbackRequired) {
@@ -172,7 +172,7 @@ function noticeEnd(program: CaptureProgram): void {
   if (take?.program !== program || program.stopRequested) return
   take = null
   reportInterruption(program.output)
-  setRunningCapture(null)
+  void setRunningCapture(null)
 }
 
 /** The video then waits for `muxNativeWindowsRecording`. */
@@ -204,7 +204,7 @@ export async function stopWindowsCapture(): Promise<SuccessResult> {
     return { success: false, message: FAILED_STOP, error: reason }
   } finally {
     take = null
-    setRunningCapture(null)
+    await setRunningCapture(null)
     await removeOrphanedMicrophoneTrack(orphanedMicrophonePath)
   }
 

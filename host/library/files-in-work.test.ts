@@ -40,7 +40,7 @@ test('other machines see by the mark that a paused take is still recorded', asyn
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   try {
     filesInWork.add(film)
-    const text = readFileSync(mark, 'utf8')
+    const text = await eventually(() => readFileSync(mark, 'utf8'))
     utimesSync(mark, 0, 0)
     vi.advanceTimersByTime(3_600_000)
     await eventually(() => expect(statSync(mark).mtimeMs).toBeGreaterThan(Date.now() - 60_000))
@@ -56,10 +56,10 @@ test('a file is in work as long as the process lives that marked it, in whicheve
   writeFileSync(film, 'film')
   expect(await isInWork(film)).toBe(false)
   filesInWork.add(film)
-  const own = JSON.parse(readFileSync(mark, 'utf8'))
+  const own = JSON.parse(await eventually(() => readFileSync(mark, 'utf8')))
   expect(await isInWork(film)).toBe(true)
   filesInWork.delete(film)
-  expect(existsSync(mark)).toBe(false)
+  await eventually(() => expect(existsSync(mark)).toBe(false))
 
   const other = spawn('sleep', ['600'])
   try {

@@ -1,13 +1,14 @@
 // Files that a recorder still writes, closes or converts, and takes that are open in an editor. A mark beside each says who
 // has them, as others may share the folder.
 
-import { constants, rmSync } from 'node:fs'
+import { constants } from 'node:fs'
 import { dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { open, stat } from '../storage/answering-files'
-import { addToFile, isJsonObject, isMissingFile, parsedOrNull, parseJsonText, replaceFile, replaceFileNow, type JsonObject } from '../storage/json-file'
+import { open, rm, stat } from '../storage/answering-files'
+import { addToFile, isJsonObject, isMissingFile, parsedOrNull, parseJsonText, replaceFile, type JsonObject } from '../storage/json-file'
 import { openedMarkPath, takeOf, unfinishedMarkPath } from '../media/recording-files'
-import { ABANDONED_AFTER_MS, isAlive, ownMark, readOrNothing, timeIn } from '../storage/process-mark'
+import { ABANDONED_AFTER_MS, isAlive, ownMark, timeIn } from '../storage/process-mark'
+import { makeQueues } from '../storage/queue'
 import { readMark } from '../storage/regular-file'
 
 const CLOSED_AFTER_MS = 14 * 24 * 60 * 60 * 1000
@@ -33,6 +34,8 @@ type Listener = (path: string) => void
 class FilesInWork extends Set<string> {
   private readonly listeners: Listener[] = []
   private refreshing?: NodeJS.Timeout
+  /** Nobody waits here for a mark: its disk may say nothing. */
+  private readonly inTurn = makeQueues()
 
   /** Hears of each file that is finished. */
   onFinished(listener: Listener): void {
@@ -40,12 +43,8 @@ class FilesInWork extends Set<string> {
   }
 
   override add(path: string): this {
-    try {
-      // At once: whoever starts now must not take this for a leftover.
-      replaceFileNow(unfinishedMarkPath(path), JSON.stringify(ownMark()))
-    } catch (error) {
-      console.warn('A recording could not be marked as being written:', path, error)
-    }
+    // At once: whoever starts now must not take this for a leftover.
+    this.note(path, {}).catch((error) => console.warn('A recording could not be marked as being written:', path, error))
     this.refreshing ??= setInterval(() => {
       for (const each of this) refreshMark(each).catch((error) => console.warn('The mark of a recording could not be refreshed:', each, error))
     }, REFRESHED_EVERY_MS).unref()
@@ -53,26 +52,29 @@ class FilesInWork extends Set<string> {
   }
 
   /** Writes into a file's mark what has to be known to close it, should this process not come to that. */
-  async note(path: string, facts: JsonObject): Promise<void> {
-    await replaceFile(unfinishedMarkPath(path), JSON.stringify({ ...ownMark(), ...facts }))
+  note(path: string, facts: JsonObject): Promise<void> {
+    return this.inTurn(path, () => replaceFile(unfinishedMarkPath(path), JSON.stringify({ ...ownMark(), ...facts })))
   }
 
   /** For one that could not be closed: its mark stays, and names nobody, so that the next start tries again. */
   async leave(path: string, facts: JsonObject): Promise<void> {
     // On a full disk the mark stays as it was.
-    await replaceFile(unfinishedMarkPath(path), JSON.stringify(facts)).catch(() => {})
+    await this.inTurn(path, () => replaceFile(unfinishedMarkPath(path), JSON.stringify(facts))).catch(() => {})
     if (super.delete(path)) this.tell(path)
   }
 
   override delete(path: string): boolean {
     if (!super.delete(path)) return false
-    try {
-      rmSync(unfinishedMarkPath(path), { force: true })
-    } catch (error) {
-      console.warn('The mark of a finished recording could not be removed:', path, error)
-    }
+    this.inTurn(path, () => rm(unfinishedMarkPath(path), { force: true }))
+      .catch((error) => console.warn('The mark of a finished recording could not be removed:', path, error))
     this.tell(path)
     return true
+  }
+
+  /** The same; settles when the mark has gone, too. */
+  finish(path: string): Promise<void> {
+    this.delete(path)
+    return this.inTurn(path, async () => {})
   }
 
   private tell(path: string): void {
@@ -87,6 +89,7 @@ class FilesInWork extends Set<string> {
 /** Those of this process. The library shows and plays none of them. */
 export const filesInWork = new FilesInWork()
 
+const textOf = (path: string) => readMark(path).catch(() => '')
 const changedMs = (path: string) => stat(path).then(({ mtimeMs }) => mtimeMs, () => -Infinity)
 
 /** Whether the file or its mark has changed lately. */
@@ -117,7 +120,7 @@ export async function whenQuiet(path: string): Promise<void> {
 /** For whoever closes a file in its recorder's place. One on another machine may be at work although its mark looks old. */
 export async function isGivenUp(path: string): Promise<boolean> {
   if (await isInWork(path)) return false
-  if (isOfAnother(parsedOrNull(readOrNothing(unfinishedMarkPath(path)))) !== null) return true
+  if (isOfAnother(parsedOrNull(await textOf(unfinishedMarkPath(path)))) !== null) return true
   await whenQuiet(path)
   return !(await isInWork(path))
 }
@@ -128,7 +131,7 @@ export async function markOpened(videoPath: string): Promise<void> {
   const path = openedMarkPath(videoPath)
   const line = `${JSON.stringify(ownMark())}\n`
   // Added to what is there: several may have the same take open.
-  if (!readOrNothing(path).includes(line)) {
+  if (!(await textOf(path)).includes(line)) {
     await addToFile(path, line).catch((error) => console.warn('A recording could not be marked as open:', videoPath, error))
   }
 }

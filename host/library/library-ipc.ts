@@ -16,11 +16,12 @@ import {
   openProjectFileAtPath, openProjectsDirectory,
 } from './project-library'
 import { deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, getRecordingUses, listRecordings } from './recording-library'
-import { clearCurrentVideo, setCurrentRecordingSession, setCurrentVideoPath, writeSessionSidecar } from './recording-session'
+import { clearCurrentVideo, keepLateSession, resolveRecordingSession, setCurrentRecordingSession, setCurrentVideoPath, writeSessionSidecar } from './recording-session'
 import { loadRecordingNotes, saveRecordingNotes } from './recording-notes'
 import { getRecordingsDir, setRecordingsDir } from './recordings-folder'
 import { saveProjectFile, saveProjectFileNamed, saveRecordingProject } from './save-project'
 import { requireNamedVideo } from './side-files'
+import { isLetGoBar } from '../windows/hud-window'
 
 export function registerLibraryIpc(): void {
   registerProjectFiles()
@@ -113,12 +114,18 @@ function registerRecordingsFolder(): void {
 }
 
 function registerCurrentRecording(): void {
-  handle(operations.setCurrentVideoPath, async (_page, path, options) => {
+  handle(operations.setCurrentVideoPath, async (page, path, options) => {
+    if (isLetGoBar(page)) {
+      const { preserveProjectPath: _, ...told } = options ?? {}
+      await keepLateSession({ ...(await resolveRecordingSession(path)), videoPath: path, ...told })
+      return { success: true }
+    }
     const session = await setCurrentVideoPath(path, options)
     return { success: true, webcamPath: session.webcamPath ?? null }
   })
-  handle(operations.setCurrentRecordingSession, async (_page, session, options) => {
-    if (session) await setCurrentRecordingSession(session, options)
+  handle(operations.setCurrentRecordingSession, async (page, session, options) => {
+    if (session && isLetGoBar(page)) await keepLateSession(session)
+    else if (session) await setCurrentRecordingSession(session, options)
     else clearCurrentVideo()
     return { success: true }
   })

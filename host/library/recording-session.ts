@@ -11,6 +11,7 @@ import { broadcast } from '../windows/window-registry'
 import { approveRecordingSession, approveVideoForEditor } from '../media/approved-media'
 import { currentRecording, noteChoice } from './current-recording'
 import { requireNamedVideo } from './side-files'
+import { keepNotice, takeNotice } from './unread-notices'
 import { basePath, isFile, isRecorderFileName, isWebcamFile, sessionSidecarPath, takeOf, webcamFilesOf } from '../media/recording-files'
 
 const SESSION_SIDECAR_VERSION = 2
@@ -101,6 +102,13 @@ async function keepSession(session: RecordingSession): Promise<void> {
   await requireNamedVideo(session.videoPath).then(() => writeSessionSidecar(session)).catch((error) => console.warn('Failed to write the recording session beside the video:', error))
 }
 
+/** A take of which the user has turned away while it was stored. The editor goes on with what it shows. */
+export async function keepLateSession(session: RecordingSession): Promise<void> {
+  if (session.notice) await keepNotice(session.videoPath, session.notice)
+  await keepSession(session)
+  broadcast(appApiOperations.onRecordingSessionChanged, session)
+}
+
 export async function setCurrentVideoPath(path: unknown, options: CurrentVideoOptions = {}): Promise<RecordingSession> {
   const videoPath = toLocalPath(path) ?? String(path ?? '')
   currentRecording.videoPath = videoPath
@@ -116,7 +124,7 @@ export async function setCurrentVideoPath(path: unknown, options: CurrentVideoOp
     ...stored,
     hideOverlayCursorByDefault: options.hideOverlayCursorByDefault ?? stored?.hideOverlayCursorByDefault ?? false,
     nativeCaptureUnavailable: options.nativeCaptureUnavailable ?? stored?.nativeCaptureUnavailable ?? false,
-    notice: options.notice,
+    notice: options.notice ?? (await takeNotice(videoPath)),
   }
   await approveVideoForEditor(videoPath, [session.webcamPath])
 

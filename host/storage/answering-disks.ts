@@ -89,6 +89,8 @@ async function serverOf(path: string): Promise<string | null> {
 interface Answer {
   comes: Promise<boolean>
   comesSoon: Promise<boolean>
+  /** From now on, for one that did not come in time. */
+  comesYet(): Promise<boolean>
 }
 
 const answers = new Map<string, Answer>()
@@ -106,10 +108,13 @@ function answerOf(server: string): Answer {
   const within = (limitMs: number) => Promise.race([
     asking.then(() => true), new Promise<boolean>((resolve) => setTimeout(resolve, limitMs, false).unref()),
   ])
-  const answer = { comes: within(ANSWER_LIMIT_MS), comesSoon: within(SOON_MS) }
+  const answer = { comes: within(ANSWER_LIMIT_MS), comesSoon: within(SOON_MS), comesYet: () => within(ANSWER_LIMIT_MS) }
   answers.set(server, answer)
   // A silent one is not asked again before it has answered after all.
-  void asking.then(() => setTimeout(() => answers.delete(server), KNOWN_FOR_MS).unref())
+  void asking.then(async () => {
+    if (await answer.comes) await new Promise((resolve) => setTimeout(resolve, KNOWN_FOR_MS).unref())
+    answers.delete(server)
+  })
   return answer
 }
 
@@ -123,6 +128,12 @@ export async function isAnswering(path: string): Promise<boolean> {
 export async function isAnsweringSoon(path: string): Promise<boolean> {
   const server = await serverOf(path)
   return server === null || answerOf(server).comesSoon
+}
+
+/** For a disk that was silent and has just been seen at work: settles as soon as that is known here. */
+export async function whenAnswering(path: string): Promise<void> {
+  const server = await serverOf(path)
+  if (server !== null) await answers.get(server)?.comesYet()
 }
 
 /** Rejects with the code ENOTCONN where it says nothing. */

@@ -15,6 +15,7 @@ import { ScreenPicture } from './screen-picture'
 import { SharedGrabber } from './shared-grabber'
 import type { SharedScreen, SharedScreenEvents } from './shared-screen'
 import { SystemSound } from './system-sound'
+import { bytesStillToWrite } from './take-file'
 import { evenSize } from './window-fit'
 import { WindowPicture } from './window-picture'
 
@@ -42,6 +43,8 @@ const LONGEST_SILENCE_MS = 2500
 const FADING_MS = 250
 const LONGEST_CLOSING_MS = 1000
 const [UNMAPPED, MINIMISED] = [0, 3]
+/** The host waits for a slow disk as long as it hears of that. */
+const TELL_REST_MS = 3000
 
 const say = (line: string) => process.stdout.write(`${line}\n`)
 
@@ -127,6 +130,10 @@ async function main(): Promise<void> {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => end())
 
   await new Promise((resolve) => ending.signal.addEventListener('abort', resolve))
+  setInterval(() => {
+    const rest = bytesStillToWrite()
+    if (rest !== null) say(`Still to write: ${rest}`)
+  }, TELL_REST_MS)
   const lengthMs = await take.finish(steadyNow())
   await sound?.finish(lengthMs ?? 0)
   ground?.showAgain()

@@ -47,7 +47,15 @@ const placeholder = box('free', Buffer.alloc(8))
 /** Each picture of a take says all of itself. */
 const nothingUsual = u32(0, 1, 1, 0, 0, 0)
 
+/** Files that are to be closed as soon as their disk has taken everything. */
+const closing = new Set<TakeFile>()
+
+/** How many bytes these files still have to write; null when there is none. */
+export const bytesStillToWrite = (): number | null =>
+  closing.size > 0 ? [...closing].reduce((sum, { unwrittenBytes }) => sum + unwrittenBytes, 0) : null
+
 export class TakeFile {
+  unwrittenBytes = 0
   private waiting: EncodedFrame[] = []
   private fragments = 0
   private writtenBytes = 0
@@ -87,11 +95,12 @@ export class TakeFile {
   async finish(endFrame = 0): Promise<void> {
     const last = this.waiting.at(-1)
     if (last) this.writeFragment(Math.max(endFrame, last.frame + 1))
+    closing.add(this)
     await this.writing
     try {
       if (this.index.sizes.length > 0) await addIndex(this.file, fileType.length, this.writtenBytes, this.format, this.index)
     } finally {
-      await this.file.close()
+      await this.file.close().finally(() => closing.delete(this))
     }
   }
 
@@ -119,6 +128,7 @@ export class TakeFile {
   /** One write after another, each a whole fragment. */
   private write(parts: Buffer[]): void {
     const bytes = Buffer.concat(parts)
+    this.unwrittenBytes += bytes.length
     this.writing = this.writing.then(async () => {
       if (this.broken) return
       for (let done = 0; done < bytes.length;) done += (await this.file.write(bytes, done)).bytesWritten
@@ -131,7 +141,7 @@ export class TakeFile {
       // A full disk takes a part of the fragment only, which some players stumble over.
       await this.file.truncate(this.writtenBytes).catch(() => {})
       this.onFailure(error)
-    })
+    }).finally(() => { this.unwrittenBytes -= bytes.length })
   }
 }
 

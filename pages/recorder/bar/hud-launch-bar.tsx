@@ -1,8 +1,9 @@
 // The recording bar: everything for the next take while idle, its controls while it runs.
 
-import { CircleNotchIcon, DotsSixVerticalIcon } from '@phosphor-icons/react'
+import { CircleNotchIcon, DotsSixVerticalIcon, HouseIcon } from '@phosphor-icons/react'
 import { useEffect, useState, type RefObject } from 'react'
 import { toast } from 'sonner'
+import { fileSizeLabel } from '../../home/library/labels'
 import { useScopedTranslator } from '../../shell/i18n'
 import { pageObjects } from '../../shell/page-objects'
 import { classes } from '../../shell/ui/classes'
@@ -12,6 +13,7 @@ import { isFinishing, isPaused, isRunning } from '../take/recorder-phase'
 import type { RecorderMessages } from '../take/recorder-messages'
 import { useScreenRecorder } from '../take/use-screen-recorder'
 import type { ControlsProps } from './device-buttons'
+import { BarButton } from './bar-button'
 import { FloatingCamera } from './floating-camera'
 import { useHudPlace } from './hud-place'
 import { IdleControls } from './idle-controls'
@@ -21,6 +23,7 @@ import { useBrowserSession } from './use-browser-session'
 import { useDragWithinWindow } from './use-drag-within-window'
 import { useElapsedSeconds } from './use-elapsed-seconds'
 import { useRemoteRecord } from './use-remote-record'
+import { useTakeWriting } from './use-take-writing'
 
 const messages: RecorderMessages = {
   alert: showNotice,
@@ -130,13 +133,20 @@ function TakeControls({ recorder, state }: ControlsProps) {
 
 function Preparing() {
   const t = useScopedTranslator('launch')
+  const writing = useTakeWriting()
+  const waitsFor = writing && (writing.standsStill ? t('recording.writingStandsStill') : t('recording.writingLeft', undefined, { size: fileSizeLabel(writing.restBytes) }))
   return (
     <div role="status" className="flex items-center gap-3 px-2 pr-4">
       <CircleNotchIcon size={22} className="animate-spin text-accent-text" />
       <div className="leading-tight">
-        <p className="font-semibold">{t('recording.preparing')}</p>
-        <p className="mt-0.5 text-xs text-muted-foreground">{t('recording.preparingSubtitle')}</p>
+        <p className="font-semibold">{t(writing ? 'recording.writing' : 'recording.preparing')}</p>
+        <p className="mt-0.5 text-xs text-muted-foreground">{waitsFor ?? t('recording.preparingSubtitle')}</p>
       </div>
+      {writing && (
+        <BarButton label={t('recording.backToHome')} onClick={() => void pageObjects.appApi?.openHome()}>
+          <HouseIcon size={18} />
+        </BarButton>
+      )}
     </div>
   )
 }

@@ -48,7 +48,11 @@ export async function startNativeCapture(
     async store() {
       const stopped = await answerOf(host.stopNativeScreenRecording())
       await host.setRecordingState(false).catch(() => {})
-      if (stopped.systemAudioInterrupted) lack = 'The system audio was interrupted; a part of the recording has none.'
+      const lacks = [
+        stopped.systemAudioInterrupted && 'The system audio was interrupted; a part of the recording has none.',
+        stopped.isEndMissing && 'The end of this recording may be missing: it could not be written to the recordings folder.',
+      ].filter(Boolean)
+      lack = lacks.join(' ') || null
       const path = stopped.success && typeof stopped.path === 'string' ? stopped.path : await recovered(host)
       if (!path) throw new Error(await failureText(host, platform))
       return path
