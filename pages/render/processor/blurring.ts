@@ -9,7 +9,7 @@ import { PlanePicture, type Plane } from './plane-picture'
 
 /** Between samples a copy is shared out among four. */
 const MOST_TAPS = 4 * mostBlurCopies
-/** A longer move is blurred in a smaller picture, whose copies lie as close with fewer of them. */
+/** A longer move is blurred in a smaller picture, and in two goes. */
 const MOST_MOVES = 32
 /** Of what a zoom blur is made. Its colours lie half as far apart as its brightness, and are seen half as well. */
 const ZOOM_COPIES = 32
@@ -138,17 +138,22 @@ export class BlurredLayer {
   }
 
   private move({ velocity, kernelSize, offset }: Extract<Blur, { kind: 'move' }>): void {
-    const speed = Math.hypot(velocity.x, velocity.y)
-    let steps = kernelSize - 1
+    const start = -offset / Math.hypot(velocity.x, velocity.y) - 0.5
+    const steps = kernelSize - 1
+    const copyTo = (places: readonly number[]) => {
+      const { scale } = this
+      this.mixMoved((unit) => places.map((at) => ({ x: (velocity.x * at * scale) / unit, y: (velocity.y * at * scale) / unit, share: 1 })))
+    }
+    if (steps <= MOST_MOVES) return copyTo([0, ...evenly(steps).map((at) => at + start)])
     // So long a blur leaves no detail that a smaller picture could not show.
-    for (; steps > MOST_MOVES; steps = Math.ceil(steps / 2)) {
+    for (let left = steps; left > MOST_MOVES; left /= 2) {
       this.front = this.front.half()
       this.back = this.back.halfRoom()
     }
-    const start = -offset / speed - 0.5
-    const along = [0, ...Array.from({ length: steps }, (_, step) => step / steps + start)]
-    const { scale } = this
-    this.mixMoved((unit) => along.map((at) => ({ x: (velocity.x * at * scale) / unit, y: (velocity.y * at * scale) / unit, share: 1 })))
+    // Copies of a few close copies lie as close as all of them would, for a fraction of the work.
+    const groups = Math.ceil(Math.sqrt(steps))
+    copyTo(evenly(groups).map((at) => at / groups))
+    copyTo(evenly(groups).map((at) => at + start))
   }
 
   private shrink({ strength, center }: Extract<Blur, { kind: 'zoom' }>): void {
@@ -238,6 +243,9 @@ type Part = [fromX: number, toX: number, fromY: number, toY: number]
 
 const farthestFrom = (point: Point, { x, y, width, height }: Rect) =>
   Math.hypot(Math.max(point.x - x, x + width - point.x), Math.max(point.y - y, y + height - point.y))
+
+/** So many places from 0 on, all before 1. */
+const evenly = (count: number) => Array.from({ length: count }, (_, index) => index / count)
 
 /** The line of samples that makes a soft blur: what several passes of five come to, each half as wide as the one before. */
 function softLine(deviation: number): { at: number; share: number }[] {

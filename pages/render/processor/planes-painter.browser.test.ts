@@ -167,6 +167,22 @@ test('a blurred layer with nothing in it leaves no mark, whatever earlier pictur
   }
 })
 
+test('a long movement of something narrow is an even streak, in which nobody sees single copies', async () => {
+  const kernels = await startKernels()
+  const size = { width: 640, height: 64 }
+  const layer = new BlurredLayer(kernels, size)
+  const { picture } = layer.begin({ x: 0, y: 0 }, null)
+  const samples = new Uint8Array(kernels.memory.buffer as ArrayBuffer)
+  for (const { place, stride, height, unit } of picture.planes) {
+    for (let row = 0; row < height; row += 1) samples.fill(255, place + row * stride + 300 / unit, place + row * stride + 340 / unit)
+  }
+  const on = { picture: new PlanePicture(kernels, size), x: 0, y: 0 }
+  on.picture.view.fill(0)
+  layer.layOver(on, [{ kind: 'move', velocity: { x: 500, y: 0 }, kernelSize: 127, offset: 0 }])
+  const streak = on.picture.view.slice(32 * 640 + 120, 32 * 640 + 520)
+  expect([Math.min(...streak) > 17, Math.max(...streak) < 24], streak.join()).toEqual([true, true])
+})
+
 test('a slow zoom moves every edge by parts of a pixel, without jerks', async () => {
   const project = sceneProjectOf(normalizeEditorState({ ...noCursor, wallpaper: '#ffffff', shadowIntensity: 0, borderRadius: 0 }), { cursorTelemetry: [] })
   const sizes = { canvas, video: large }
