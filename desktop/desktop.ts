@@ -120,11 +120,6 @@ export interface DesktopWindow {
 
   bounds(): Rectangle
   setBounds(bounds: Partial<Rectangle>): void
-  /**
-   * Told, in physical pixels, where the window is to stand before it stands there. It shows nothing until that has settled,
-   * nor while it is dragged. One guard a window; null takes it away.
-   */
-  guardPlace(prepare: ((place: Rectangle) => Promise<unknown>) | null): void
   /** A window that has the keyboard when it may no longer take it gives it back to the program that had it before, where that is known. */
   setFocusable(focusable: boolean): void
   setInTaskbar(inTaskbar: boolean): void

@@ -189,47 +189,6 @@ describe('windows', () => {
     expect(window.bounds()).toEqual({ x: 400, y: 370, width: 400, height: 200 })
   })
 
-  test('a guarded window is seen only where its guard has answered for, whatever moves it meanwhile', async () => {
-    const places = [200, 600, 1000]
-    const bar = await test1.open({ frame: false, transparent: true, bounds: { x: places[0], y: 100, width: 300, height: 100 } })
-    await test1.run(bar, 'document.body.innerHTML = `<div data-window-drag style="height:100px;background:#c02020"></div>`; 0')
-    const seenAt = async () => {
-      const colours = await Promise.all(places.map((x) => screen.colourAt(x + 50, 150)))
-      return places.filter((_, index) => colours[index] === '#c02020')
-    }
-    const isSeenAt = (x: number) => waitFor(`the bar at ${x}`, async () => String(await seenAt()) === String(x))
-    bar.show()
-    await isSeenAt(200)
-    const asked: { x: number; answer(): void }[] = []
-    bar.guardPlace(({ x }) => new Promise<void>((answer) => asked.push({ x, answer })))
-    const isAskedFor = async (x: number) => {
-      await waitFor(`the question for ${x}`, () => asked.at(-1)?.x === x)
-      expect(await seenAt()).toEqual([])
-    }
-
-    bar.setBounds({ x: 600 })
-    await isAskedFor(600)
-    bar.setBounds({ x: 1000 })
-    asked[0].answer()
-    await isAskedFor(1000)
-    asked[1].answer()
-    await isSeenAt(1000)
-
-    await screen.drag({ x: 1050, y: 150 }, { x: 650, y: 150 })
-    await isAskedFor(600)
-    bar.setBounds({ x: 200 })
-    asked[2].answer()
-    await isAskedFor(200)
-    asked[3].answer()
-    await isSeenAt(200)
-
-    bar.setBounds({ x: 600 })
-    await isAskedFor(600)
-    bar.guardPlace(null)
-    await isSeenAt(600)
-    expect(asked.map(({ x }) => x)).toEqual([600, 1000, 600, 200, 600])
-  })
-
   test.each([
     ['hides the engine\'s window inside the one that holds it', (x: XDisplay, inner: number) => x.do('UnmapWindow', inner)],
     ['takes it out of there, as a window manager does that is late', (x: XDisplay, inner: number) => x.do('ReparentWindow', inner, x.root, 900, 500)],

@@ -1,6 +1,5 @@
 import type { Release } from '../desktop/desktop'
 import { filmClock } from './capture/cursor-telemetry'
-import { coverInFilm } from './capture/direct-capture'
 import { stopNativeRecording } from './capture/native-recorder'
 import { runningCapture } from './capture/running-capture'
 import { lastTakeName } from './capture/take-name'
@@ -20,8 +19,6 @@ export function handleRecordingStateChange(recording: boolean, sourceName: strin
   // Who only speaks or watches touches nothing for minutes: the film would go on with the lock screen.
   letSleep = recording ? getDesktop().system.keepAwake('Recording the screen') : () => {}
   letMouseThroughBar(!recording)
-  // Where the bar is to stand next, the film shows what lies behind it before it comes.
-  getHudWindow()?.guardPlace(recording ? coverInFilm() : null)
   updateTray(recording ? sourceName : null)
   const film = recording ? filmClock() : null
   if (film) markCaptureVideoStart(film, lastTakeName())

@@ -5,7 +5,6 @@ import type { HostChannels, PageWishes } from './page-channels'
 import { PageInput } from './page-input'
 import type { XDisplay } from './x-display'
 import { toLogical } from './x-displays'
-import { isSame, UnseenMove } from './unseen-move'
 import { windowIcon } from './window-icon'
 import { XWindow } from './x-window'
 
@@ -70,8 +69,6 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private closeAllowed = false
   private dragFrom: { x: number; y: number } | null = null
   private hasBeenSeen = false
-  /** Of a window whose place is guarded. */
-  private move: UnseenMove | null = null
   private readonly boxes: PageWindow[] = []
 
   constructor(private readonly options: WindowOptions, private readonly around: Surroundings) {
@@ -226,7 +223,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
   }
 
   bounds(): Rectangle {
-    return this.move?.heading ?? toLogical(this.window?.outer ?? { x: 0, y: 0, width: 0, height: 0 }, this.around.scaleFactor)
+    return toLogical(this.window?.outer ?? { x: 0, y: 0, width: 0, height: 0 }, this.around.scaleFactor)
   }
 
   // Orders. A window that is gone takes none.
@@ -290,31 +287,10 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.window?.setFullScreen(full, this.physicalArea('bounds'))
   }
 
-  guardPlace(prepare: ((place: Rectangle) => Promise<unknown>) | null): void {
-    this.move?.end()
-    this.move = prepare && new UnseenMove({
-      physical: (place) => this.toPhysical(place),
-      outer: () => this.window!.outer,
-      isDragged: () => this.dragFrom !== null,
-      setUnseen: (unseen) => this.window?.setUnseen(unseen),
-      place: (place) => this.place(place),
-      settled: () => this.around.x.settled(),
-      whenPlaced: async () => this.window?.whenPlaced(),
-    }, prepare)
-  }
-
   setBounds(bounds: Partial<Rectangle>): void {
     if (!this.window) return
-    const now = this.bounds()
-    const next = { ...now, ...bounds }
-    if (!this.move || !this.window.shown) this.place(next, bounds)
-    else if (!isSame(next, now)) this.move.to(next)
-  }
-
-  private place({ x, y, width, height }: Rectangle, asked: Partial<Rectangle> = { x, y }): void {
-    if (!this.window) return
-    this.hasPlace ||= asked.x !== undefined || asked.y !== undefined
-    const area = this.toPhysical({ x, y, width, height })
+    this.hasPlace ||= bounds.x !== undefined || bounds.y !== undefined
+    const area = this.toPhysical({ ...this.bounds(), ...bounds })
     const { resizable = true, minimumSize, maximumSize } = this.options
     const inner = {
       width: area.width - this.window.frame.left - this.window.frame.right,
@@ -423,7 +399,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
     if (this.gone) return
     this.closeAllowed = true
     // Compositors let closed windows fade away.
-    if (this.options.transparent) this.window?.setUnseen(true)
+    if (this.options.transparent) this.window?.setOutline([])
     this.window?.hide()
     this.around.beforeEnd(this.page.close({ hangs }))
     this.die()
@@ -437,7 +413,6 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.page.end()
     this.window?.forget()
     this.window = null
-    this.move = null
     this.around.onGone(this)
     this.emit('closed')
   }
@@ -474,7 +449,6 @@ export class PageWindow implements DesktopWindow, PageWishes {
       const next = { x: Math.round(x - this.dragFrom.x), y: Math.round(y - this.dragFrom.y) }
       if (phase === 'end') this.dragFrom = null
       this.setBounds(next)
-      if (phase === 'end') void this.move?.follow()
       // The window system reports only moves that this side has not ordered.
       this.emit('moved')
     }

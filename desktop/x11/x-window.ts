@@ -24,7 +24,6 @@ const everyWorkspace = 0xffffffff
 const iconic = 3
 const toTop = 0
 const REQUEST_ON_ITS_WAY_MS = 100
-const LONGEST_MOVE_MS = 5000
 const LONGEST_ANSWER_MS = 5000
 
 /** The largest that a window can be, in either direction. */
@@ -55,7 +54,6 @@ export class XWindow {
   private seen: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
   private parent: number
   private outline: Rectangle[] | null = null
-  private isUnseen = false
   /** Where the window was before it filled the screen, when no window manager remembers it. */
   private before: Rectangle | null = null
 
@@ -253,13 +251,6 @@ export class XWindow {
     this.applyOutline()
   }
 
-  /** Stands where it is without showing anything, and keeps a press that is under way. */
-  setUnseen(unseen: boolean): void {
-    if (unseen === this.isUnseen) return
-    this.isUnseen = unseen
-    this.applyOutline()
-  }
-
   // What a window does.
 
   show(focus: boolean): void {
@@ -349,15 +340,6 @@ export class XWindow {
     else this.x.do('ConfigureWindow', this.id, next)
   }
 
-  /** Settles when the window manager has put the window where it was asked to, or gives it another place. */
-  async whenPlaced(): Promise<void> {
-    for (const end = performance.now() + LONGEST_MOVE_MS; performance.now() < end;) {
-      const place = await this.x.ask<{ destX: number; destY: number }>('TranslateCoordinates', this.id, this.x.root, 0, 0).catch(() => null)
-      if (!place || (place.destX === this.inner.x && place.destY === this.inner.y)) return
-      await new Promise((resolve) => setTimeout(resolve, 10))
-    }
-  }
-
   private fill(names: AtomName[], on: boolean, area: Rectangle): void {
     const was = names.every((name) => this.states.has(name))
     this.setState(names, on)
@@ -374,20 +356,14 @@ export class XWindow {
     if (this.onEveryWorkspace) this.x.setNumbers(this.id, '_NET_WM_DESKTOP', 'CARDINAL', [everyWorkspace])
   }
 
-  private get shownOutline(): Rectangle[] | null {
-    return this.isUnseen ? [] : this.outline
-  }
-
   private applyOutline(): void {
     if (this.holder) return this.fitHolder(this.holder)
-    const outline = this.shownOutline
-    this.x.cut(this.id, outline)
-    if (this.parent !== this.x.root) this.x.cut(this.parent, outline)
+    this.x.cut(this.id, this.outline)
+    if (this.parent !== this.x.root) this.x.cut(this.parent, this.outline)
   }
 
   private fitHolder(holder: HoldingWindow): void {
-    const { inner } = this
-    const outline = this.shownOutline
+    const { inner, outline } = this
     this.seen = this.heldClosely && outline?.length ? around(outline) : { x: 0, y: 0, width: inner.width, height: inner.height }
     const place = { ...this.seen, x: inner.x + this.seen.x, y: inner.y + this.seen.y }
     this.writeSizeLimits({ minimum: place, maximum: place, place })
@@ -398,9 +374,8 @@ export class XWindow {
   /** The engine takes the outline away whenever it learns of a new size. */
   private keepOutline(event: XEvent): void {
     const bounding = 0
-    const outline = this.shownOutline
-    if (!outline || event.kind !== bounding) return
-    const whole = around(outline)
+    if (!this.outline || event.kind !== bounding) return
+    const whole = around(this.outline)
     const same = event.shaped && event.x === whole.x && event.y === whole.y && event.width === whole.width && event.height === whole.height
     if (!same) this.applyOutline()
   }

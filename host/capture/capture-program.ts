@@ -2,7 +2,6 @@
 // standard input, markers in its output. One class for the programs of all systems.
 
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
-import type { Rectangle } from '../../desktop/desktop'
 
 const STARTED = 'Recording started'
 /** Bytes. Told again and again while a stopped program waits for its disk. */
@@ -10,8 +9,6 @@ const REST = /Still to write: (\d+)\n/
 const STOPPED = /Recording stopped\. Output path: (.*)(?:\r?\n|$)/
 const START_LIMIT_MS = 12_000
 const ANSWER_LIMIT_MS = 5000
-/** The bar is away until then, and in the film if it comes back too early. */
-const COVER_LIMIT_MS = 30_000
 
 export interface ProgramNames {
   /** "Timed out waiting for ... to start". */
@@ -74,7 +71,7 @@ export class CaptureProgram {
   }
 
   /** Settles with the first sign that the output so far holds; rejects when the program ends or takes too long. */
-  private whenTold<Sign>(find: () => Sign, what: 'start' | 'pause' | 'resume' | 'cover a place', limitMs: number): Promise<Sign> {
+  private whenTold<Sign>(find: () => Sign, what: 'start' | 'pause' | 'resume', limitMs: number): Promise<Sign> {
     return new Promise((resolve, reject) => {
       const finish = (settle: () => void) => {
         clearTimeout(limit)
@@ -93,7 +90,7 @@ export class CaptureProgram {
   }
 
   /** Settles when the system has taken the line. */
-  command(line: 'start' | 'pause' | 'resume' | 'stop' | `cover ${string}`): Promise<void> {
+  command(line: 'start' | 'pause' | 'resume' | 'stop'): Promise<void> {
     return new Promise((resolve, reject) => {
       this.process.stdin.write(`${line}\n`, (error) => error ? reject(error) : resolve())
     })
@@ -106,15 +103,6 @@ export class CaptureProgram {
     const told = this.whenTold(() => sign.exec(this.output.slice(before)), line, ANSWER_LIMIT_MS)
     await Promise.all([this.command(line), told])
     return Number((await told)![1])
-  }
-
-  /** Settles when the film shows what lies behind our own window there. */
-  async cover({ x, y, width, height }: Rectangle): Promise<void> {
-    const before = this.output.length
-    const place = `${x} ${y} ${width} ${height}`
-    // The answer for an earlier place may still be on its way.
-    const covered = this.whenTold(() => this.output.includes(`Covered ${place}\n`, before), 'cover a place', COVER_LIMIT_MS)
-    await Promise.all([this.command(`cover ${place}`), covered])
   }
 
   /**

@@ -2,7 +2,6 @@
 // own on X11. A stop finalises the take at once.
 
 import type { CaptureSource, NativeRecordingOptions, StoredRecordingResult, SuccessResult } from '../../bridge/records'
-import type { Rectangle } from '../../desktop/desktop'
 import { errorText } from '../../bridge/error-text'
 import { CaptureProgram, type CaptureCommand, type ProgramNames } from './capture-program'
 import { endCursorSamples } from './cursor-telemetry'
@@ -31,8 +30,6 @@ export interface DirectOrder {
   microphonePath: string | null
   displayId: number | null
   windowHandle: number | null
-  /** Our own bar is left out of the film. */
-  hidesBar?: boolean
   /** The picture shows the pointer, so the editor must not draw another one. */
   holdsPointer?: boolean
   /** What was opened for the take; let go of when its program has ended. */
@@ -250,13 +247,6 @@ export async function recoverDirectCapture(system: DirectSystem, order = take?.o
     if (path) await system.mend?.(path).catch((error) => console.warn('The take could not be mended:', path, error))
   }
   return recoverNativeRecording({ videoPath, systemAudioPath: null, microphonePath: null }, system.backend, placeSideTracks, late)
-}
-
-/** How the film is told of the bar's next place on the screen; null when the bar could not be in it. */
-export function coverInFilm(): ((place: Rectangle) => Promise<void>) | null {
-  if (!take?.order.hidesBar) return null
-  const { program } = take
-  return (place) => program.cover(place)
 }
 
 export const runningDirectProgram = () => take?.program ?? null

@@ -216,22 +216,3 @@ describe('a program that does not answer', () => {
     await new Promise<void>((resolve) => program.onClose(resolve))
   })
 })
-
-test('the answer for one covered place is not taken for that of the next', async () => {
-  // Answers one place after the other, each when it is told to.
-  const program = new CaptureProgram({
-    program: process.execPath, folder, args: ['-e', `
-      const places = []
-      require('node:readline').createInterface({ input: process.stdin })
-        .on('line', (line) => line === 'resume' ? console.log(places.shift().replace('cover', 'Covered')) : places.push(line))`],
-  }, { recorder: 'it', program: 'it' })
-  const covered: number[] = []
-  const places = [0, 100].map((x) => program.cover({ x, y: 0, width: 20, height: 10 }).then(() => covered.push(x)))
-  for (const [index, seen] of [[0], [0, 100]].entries()) {
-    await program.command('resume')
-    await places[index]
-    await new Promise(setImmediate)
-    expect(covered).toEqual(seen)
-  }
-  program.kill()
-})

@@ -68,7 +68,6 @@ export const x11Capture: DirectSystem = {
       ...await orderFilm(options, film),
       displayId: target.kind === 'display' ? target.displayId : null,
       windowHandle: windowId,
-      hidesBar: target.kind === 'display' && hiddenWindow !== undefined,
     }
   },
 

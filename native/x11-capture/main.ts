@@ -1,6 +1,5 @@
-// The capture program for X11. The host starts it with one JSON argument, sends "start", "pause", "resume", "stop" and
-// "cover", with the next place of the hidden window, on standard input and reads the markers below from standard output.
-// When the host goes away, the take ends as if stopped.
+// The capture program for X11. The host starts it with one JSON argument, sends "start", "pause", "resume" and
+// "stop" on standard input and reads the markers below from standard output. When the host goes away, the take ends as if stopped.
 
 import { createInterface } from 'node:readline'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -118,10 +117,6 @@ async function main(): Promise<void> {
     } else if (line === 'resume') {
       picture?.resume()
       take.resume()
-    }
-    else if (line.startsWith('cover ')) {
-      const [x, y, width, height] = line.split(' ').slice(1).map(Number)
-      void Promise.resolve(picture?.cover({ x, y, width, height })).then(() => say(line.replace('cover', 'Covered')))
     }
     else if (line === 'stop') end()
   })

@@ -4,7 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Rectangle } from '../../desktop/desktop'
 import type { XDisplay } from '../../desktop/x11/x-display'
-import { common, holds, overlap, placeOnScreen, shownWindows, widened, type ShownWindow } from './shown-windows'
+import { common, holds, overlap, placeOnScreen, shownWindows, widened } from './shown-windows'
 
 const INCLUDE_INFERIORS = 1
 const Z_PIXMAP = 2
@@ -81,9 +81,14 @@ export class PaintedGround {
     this.seeThrough.clear()
   }
 
-  /** Whether some of the area shows a window in the picture that is not there any more. */
-  isOutdated(area: Rectangle, shown: ShownWindow[]): boolean {
-    return (this.hidden ?? []).some((then) => overlap(then, area) && !shown.some((now) => holds(widened(now, SHADOW_PX), common(then, area))))
+  /** Takes a new picture when this one shows a window where ours is that is not there any more. */
+  async renew(window: number): Promise<void> {
+    const found = await placeOnScreen(this.display, window)
+    if (!found) return
+    const near = widened(found.shown, SHADOW_PX)
+    const shown = (await shownWindows(this.display)).filter(({ id }) => id !== found.top).map((each) => widened(each, SHADOW_PX))
+    const isOutdated = (this.hidden ?? []).some((then) => overlap(then, near) && !shown.some((now) => holds(now, common(then, near))))
+    if (isOutdated) await this.takePicture(window)
   }
 
   private async whenChanged(place: Rectangle, before: Buffer): Promise<void> {

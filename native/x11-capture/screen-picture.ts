@@ -6,20 +6,21 @@ import type { Point, Rectangle } from '../../desktop/desktop'
 import type { Extension, XDisplay } from '../../desktop/x11/x-display'
 import { KeptWindows, pictureExtensions, type PictureExtensions } from './kept-windows'
 import type { PaintedGround } from './painted-ground'
+import { sharedRun } from './shared-run'
 import { overlap, placeOnScreen, shownWindows, structureEvents, widened } from './shown-windows'
 import { openUnseenWindow } from './unseen-window'
 
 const { StructureNotify, SubstructureNotify } = x11.eventMask
 const INCLUDE_INFERIORS = 1
-/** At most this often is the screen copied; programs may draw far more often. */
+/** Programs may draw far more often than the screen is copied. */
 const SHORTEST_COPY_INTERVAL_MS = 4
-/** Compositors let what has closed fade. */
+/** For so long compositors go on showing what has closed or moved. */
 const FADED_MS = 400
-/** They also draw a shadow around each window; and one that is dragged may be a step further than is known here. */
-const MARGIN_PX = 24
-/** A window that is dragged reports every step of its way. */
-const SETTLED_MS = 100
-/** What changes out of sight behind our window changes nothing on the screen. */
+/** Compositors draw a shadow around each window. */
+const SHADOW_PX = 24
+/** So much further than was told a window may be by now that is in a quick hand. */
+const LONGEST_STEP_PX = 200
+/** A compositor shows a window's change a little later, and the screen's own change tells when. One that is out of sight changes nothing there. */
 const HIDDEN_CHANGE_MS = 40
 
 interface Moved { wid: number; wid1: number; aboveSibling: number; x: number; y: number; width: number; height: number }
@@ -40,32 +41,25 @@ interface Tools {
 }
 
 export class ScreenPicture {
-  /** All others here. */
+  /** The windows of others that lie where ours is. */
   private readonly others: KeptWindows
-  private copyTimer: NodeJS.Timeout | null = null
-  private isCopyDue = false
-  private isPatient = false
-  private lastCopyAt = 0
-  private groundTimer: NodeJS.Timeout | null = null
-  private calmTimer: NodeJS.Timeout | null = null
-  private renewing: Promise<void> | null = null
-  private looking: Promise<void> = Promise.resolve()
-  private lookAgain = false
+  private readonly look = sharedRun(() => this.readOthers())
+  private readonly rest = sharedRun(() => this.tidy())
   private restTimer: NodeJS.Timeout | null = null
-  private place: Rectangle | null = null
-  /** Around all places of a moment ago. */
-  private trail: Rectangle | null = null
-  /** Where it will be. */
-  private next: Rectangle | null = null
-  /** What was there before the countdown. */
-  private early: Set<number> | null = null
-  private isBeforeFilm = true
+  private copyTimer: NodeJS.Timeout | undefined
+  /** When the next copy is due. */
+  private copyAt = Infinity
+  private lastCopyAt = 0
   private isPaused = false
+  private place: Rectangle | null = null
+  /** All that our window may have covered since the screen was last at rest, with the menus that it may open. */
+  private reach: Rectangle | null = null
+  /** The window right below the root in which ours lies, and where in it. */
   private top = 0
-  private topAt: Point = { x: 0, y: 0 }
-  /** Sizes, and what lies below each. */
-  private readonly looks = new Map<number, string>()
-  /** Since the windows were last read. */
+  private inTop: Point = { x: 0, y: 0 }
+  /** Which window was the last to move, with its size and what it lies above. */
+  private lastMoved = ''
+  /** Moves since the windows were last read. */
   private readonly moved = new Map<number, Moved>()
 
   private constructor(
@@ -78,17 +72,17 @@ export class ScreenPicture {
     readonly drawable: number,
     private readonly tools: Tools,
     private readonly ground: PaintedGround | null,
+    /** The windows that were there before the countdown; null once the film begins. */
+    private early: Set<number> | null,
   ) {
     this.others = new KeptWindows(display, extensions)
     display.onEvent((event) => {
       if (event.name === 'DamageNotify') {
         if (event.damage === tools.damage) this.copySoon()
-        else if (this.others.isChangedIn(this.reach, event as never)) this.copySoon(this.patienceMs)
+        else if (this.reach && this.others.isChangedIn(this.reach, event as never)) this.copySoon(this.patienceMs)
       } else if (structureEvents.has(event.name)) {
-        if ([event.wid, event.wid1].some((each) => each === window || each === this.top)) this.waitForCalm()
-        if (event.name !== 'ConfigureNotify' || !this.follow(event as never)) this.look()
-        // What a window has uncovered of the ground may not be known yet.
-        else if (ground) this.restTimer ??= setTimeout(() => this.look(), SETTLED_MS)
+        if (event.name !== 'ConfigureNotify' || !this.follow(event as never)) void this.look()
+        this.restLater([event.wid, event.wid1].some((each) => each === window || each === this.top))
       }
     })
   }
@@ -106,7 +100,7 @@ export class ScreenPicture {
     const tools = { background } as Tools
     for (const name of ['changed', 'covered', 'before', 'outline', 'damage', 'fromScreen', 'fromGround', 'picture'] as const) tools[name] = client.AllocID()
     for (const region of [tools.changed, tools.covered, tools.outline]) fixes.CreateRegion(region, [])
-    // All of it, once.
+    // The first copy is one of the whole screen.
     fixes.CreateRegion(tools.before, [{ x, y, width, height }])
     client.CreateGC(tools.fromScreen, drawable, { subwindowMode: INCLUDE_INFERIORS, graphicsExposures: 0 })
     client.CreateGC(tools.fromGround, drawable, { graphicsExposures: 0 })
@@ -115,7 +109,8 @@ export class ScreenPicture {
     client.ChangeWindowAttributes(window, { eventMask: StructureNotify })
     shape.SelectInput(window, 1)
     damage.Create(tools.damage, root, damage.ReportLevel.NonEmpty)
-    const picture = new ScreenPicture(display, extensions, fixes, window, { x, y, width, height }, drawable, tools, ground)
+    const early = new Set((await shownWindows(display)).map(({ id }) => id))
+    const picture = new ScreenPicture(display, extensions, fixes, window, { x, y, width, height }, drawable, tools, ground, early)
     await picture.readOthers()
     if (!picture.place) throw new Error('It has gone')
     return picture
@@ -123,11 +118,8 @@ export class ScreenPicture {
 
   /** Settles when nothing that has closed by now is in the picture any more. */
   async whenCurrent(): Promise<void> {
-    this.isBeforeFilm = false
-    this.look()
-    await this.looking
-    if (this.groundTimer) this.renewGround()
-    await this.renewing
+    this.early = null
+    await this.rest()
     this.copy()
     await this.display.settled()
   }
@@ -142,60 +134,36 @@ export class ScreenPicture {
     this.copy()
   }
 
-  /** Settles when our window can come there unseen. */
-  async cover(place: Rectangle): Promise<void> {
-    this.next = place
-    this.waitForCalm()
-    this.look()
-    await this.looking
-    await this.display.settled()
-  }
-
-  /** A compositor shows a window's change later, and the screen's own change tells when. */
   private get patienceMs(): number {
     return this.ground ? HIDDEN_CHANGE_MS : 0
   }
 
-  /** All that our window may cover in the picture, with the menus that it may open. */
-  private get reach(): Rectangle {
-    const places = [this.place, this.trail, this.next].filter((each) => each !== null)
-    return widened(around(places), MARGIN_PX)
+  /** So far around our window the picture may show what lies behind. Without a compositor that looks the same as the screen. */
+  private get marginPx(): number {
+    return this.ground ? SHADOW_PX : LONGEST_STEP_PX
   }
 
   /** Whether nothing but the place of a window has changed, and is known with this. */
   private follow(moved: Moved): boolean {
     const { wid: parent, wid1: id, aboveSibling, x, y, width, height } = moved
     if (parent !== this.display.root) return id !== this.window
-    const look = `${width} ${height} ${aboveSibling}`
-    const isSame = this.looks.get(id) === look
-    // Others have been raised or lowered against each other: what is known of them no longer holds.
-    if (!isSame) this.looks.clear()
-    this.looks.set(id, look)
+    const look = `${id} ${width} ${height} ${aboveSibling}`
+    const isSame = this.lastMoved === look
+    this.lastMoved = look
     this.moved.set(id, moved)
     this.others.move(id, x, y)
-    if (id === this.top) {
-      const now = this.place!
-      this.moveTo({ ...now, x: now.x + x - this.topAt.x, y: now.y + y - this.topAt.y }, { x, y })
-      return false
-    }
-    return isSame
+    if (id !== this.top) return isSame
+    this.moveTo({ ...this.place!, x: x + this.inTop.x, y: y + this.inTop.y })
+    return false
   }
 
-  private moveTo(place: Rectangle, topAt: Point): void {
-    if (this.place) this.trail = around([this.place, ...(this.trail ? [this.trail] : [])])
+  private moveTo(place: Rectangle): void {
     this.place = place
-    this.topAt = topAt
-  }
-
-  private look(): void {
-    if (this.restTimer) clearTimeout(this.restTimer)
-    this.restTimer = null
-    if (this.lookAgain) return
-    this.lookAgain = true
-    this.looking = this.looking.then(async () => {
-      this.lookAgain = false
-      await this.readOthers()
-    }).catch(() => {})
+    // A compositor may have shown it in this place when it is in the next one already.
+    this.addOutline(place)
+    this.copySoon()
+    const reach = widened(place, this.marginPx)
+    this.reach = this.reach ? around(this.reach, reach) : reach
   }
 
   private async readOthers(): Promise<void> {
@@ -203,64 +171,59 @@ export class ScreenPicture {
     this.moved.clear()
     const found = await placeOnScreen(display, this.window)
     if (!found) return
-    const { xPos, yPos } = await display.geometry(found.top)
-    this.top = found.top
+    const { whole, top } = found
+    const { xPos, yPos } = await display.geometry(top)
     // What was told meanwhile is newer.
-    if (!this.place || !this.moved.has(found.top)) this.moveTo(found.whole, { x: xPos, y: yPos })
-    const windows = (await shownWindows(display)).filter(({ id }) => id !== found.top)
+    if (!this.place || !this.moved.has(top)) {
+      this.top = top
+      this.inTop = { x: whole.x - xPos, y: whole.y - yPos }
+      this.moveTo(whole)
+    }
+    const windows = (await shownWindows(display)).filter(({ id }) => id !== top)
+    const { early, reach } = this
     // When the countdown goes, the owner of what it has covered may draw that late. The server keeps it, too.
-    const early = this.early ??= new Set(windows.map(({ id }) => id))
-    const covering = [this.reach, ...windows.filter(({ id }) => this.isBeforeFilm && !early.has(id))]
+    const covering = [reach!, ...windows.filter(({ id }) => early && !early.has(id))]
     this.others.replace(windows.filter((each) => overlap(each, area) && covering.some((over) => over !== each && overlap(each, over))))
-    for (const [id, place] of this.moved) this.others.move(id, place.x, place.y)
+    for (const [id, { x, y }] of this.moved) this.others.move(id, x, y)
     this.copySoon(this.patienceMs)
-    if (!this.renewing && this.ground?.isOutdated(widened(found.shown, MARGIN_PX), windows)) this.groundTimer ??= setTimeout(() => this.renewGround(), FADED_MS)
   }
 
-  private renewGround(): void {
-    if (this.groundTimer) clearTimeout(this.groundTimer)
-    this.groundTimer = null
-    this.renewing ??= this.ground!.takePicture(this.window).catch(() => {}).then(() => {
-      this.renewing = null
-      this.copy()
-    })
-  }
-
-  /** What our window covers stays covered until it has not changed for a moment. */
-  private waitForCalm(): void {
-    if (this.calmTimer) clearTimeout(this.calmTimer)
-    this.calmTimer = setTimeout(() => {
-      if (!this.display.isOpen) return
-      this.trail = null
-      // A busy window manager may still be about to move it.
-      if (this.next?.x === this.place?.x && this.next?.y === this.place?.y) this.next = null
-      this.fixes.SetRegion(this.tools.covered, [])
-      this.look()
+  /** What our window has covered stays covered until it has been still for a moment. */
+  private restLater(isOurs: boolean): void {
+    if (isOurs && this.restTimer) {
+      clearTimeout(this.restTimer)
+      this.restTimer = null
+    }
+    this.restTimer ??= setTimeout(() => {
+      this.restTimer = null
+      void this.rest()
     }, FADED_MS)
   }
 
-  private copySoon(atMostMs = 0): void {
-    if (this.isCopyDue || (atMostMs > 0 && this.copyTimer)) return
-    if (this.copyTimer && !this.isPatient) return
-    if (this.copyTimer) clearTimeout(this.copyTimer)
-    this.copyTimer = null
-    this.isPatient = atMostMs > 0
-    const wait = Math.max(atMostMs, this.lastCopyAt + SHORTEST_COPY_INTERVAL_MS - performance.now())
-    if (wait > 0) this.copyTimer = setTimeout(() => this.copy(), wait)
-    else {
-      // The server tells of one change several times at once.
-      this.isCopyDue = true
-      setImmediate(() => this.copy())
-    }
+  private async tidy(): Promise<void> {
+    if (!this.display.isOpen || !this.place) return
+    this.reach = widened(this.place, this.marginPx)
+    this.fixes.SetRegion(this.tools.covered, [])
+    await this.look()
+    await this.ground?.renew(this.window)
+    this.copy()
+  }
+
+  private copySoon(withinMs = 0): void {
+    const now = performance.now()
+    const at = Math.max(now + withinMs, this.lastCopyAt + SHORTEST_COPY_INTERVAL_MS)
+    if (at >= this.copyAt) return
+    this.copyAt = at
+    clearTimeout(this.copyTimer)
+    this.copyTimer = setTimeout(() => this.copy(), at - now)
   }
 
   private copy(): void {
-    if (this.copyTimer) clearTimeout(this.copyTimer)
-    this.copyTimer = null
-    this.isCopyDue = false
-    if (!this.display.isOpen || !this.place || this.isPaused) return
+    clearTimeout(this.copyTimer)
+    this.copyAt = Infinity
+    if (!this.display.isOpen || !this.place || !this.reach || this.isPaused) return
     this.lastCopyAt = performance.now()
-    const { display: { client, root }, fixes, extensions: { damage }, area, tools, drawable, reach, place, next } = this
+    const { display: { client, root }, fixes, extensions: { damage }, area, tools, drawable, reach } = this
     const { changed, covered, before } = tools
     const size = [area.width, area.height] as const
     // In one message, and nothing in between: the window opens no menu meanwhile, and no half picture is filmed.
@@ -270,9 +233,7 @@ export class ScreenPicture {
       // What the server keeps of windows it shows at its leisure, but at the latest when the screen is read.
       client.CopyArea(root, tools.background, tools.fromScreen, area.x, area.y, 0, 0, 1, 1)
       damage.Subtract(tools.damage, 0, changed)
-      // As it is now: the server knows of a menu before it is seen.
-      this.addOutline(place)
-      if (next) this.addOutline(next)
+      this.addOutline(this.place)
       fixes.UnionRegion(changed, before, changed)
       fixes.SubtractRegion(changed, covered, changed)
       fixes.CopyRegion(covered, before)
@@ -295,19 +256,24 @@ export class ScreenPicture {
     void this.display.settled().then(() => { this.lastCopyAt = performance.now() })
   }
 
+  /** Adds what our window covers to that which is covered. The server takes the outline as it is now: it knows of a menu before that is seen. */
   private addOutline({ x, y }: Rectangle): void {
     const { fixes, tools: { outline, covered } } = this
     fixes.DestroyRegion(outline)
     fixes.CreateRegionFromWindow(outline, this.window, fixes.WindowRegionKind.Bounding)
     fixes.TranslateRegion(outline, x, y)
-    expandRegion(this.display.client, fixes, outline, MARGIN_PX)
+    expandRegion(this.display.client, fixes, outline, this.restTimer ? this.marginPx : SHADOW_PX)
     fixes.UnionRegion(covered, outline, covered)
   }
 }
 
-function around(areas: Rectangle[]): Rectangle {
-  const [x, y] = [Math.min(...areas.map((each) => each.x)), Math.min(...areas.map((each) => each.y))]
-  return { x, y, width: Math.max(...areas.map((each) => each.x + each.width)) - x, height: Math.max(...areas.map((each) => each.y + each.height)) - y }
+function around(one: Rectangle, other: Rectangle): Rectangle {
+  const [x, y] = [Math.min(one.x, other.x), Math.min(one.y, other.y)]
+  return {
+    x, y,
+    width: Math.max(one.x + one.width, other.x + other.width) - x,
+    height: Math.max(one.y + one.height, other.y + other.height) - y,
+  }
 }
 
 /** The package lacks this request. */
