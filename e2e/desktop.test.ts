@@ -189,6 +189,27 @@ describe('windows', () => {
     expect(window.bounds()).toEqual({ x: 400, y: 370, width: 400, height: 200 })
   })
 
+  test('a bar that is placed twice in a row has not been moved by anybody', async () => {
+    const bar = await test1.open({ frame: false, transparent: true, bounds: { x: 200, y: 100, width: 300, height: 100 } })
+    bar.show()
+    const standsAt = (x: number) => waitFor(`the bar at ${x}`, async () => (await screen.describeWindow(bar.systemId!)).x === x)
+    await standsAt(200)
+    await pause(300)
+    const seenAt: number[] = []
+    bar.on('moved', () => seenAt.push(bar.bounds().x))
+    await screen.withoutWindowManager(async () => {
+      for (const x of [400, 600]) {
+        bar.setBounds({ x })
+        await pause(100)
+      }
+    })
+    await standsAt(600)
+    await pause(300)
+    expect(seenAt).toEqual([])
+    await screen.tell('xdotool', 'windowmove', String(bar.systemId), '400', '100')
+    await waitFor('its new place', () => bar.bounds().x === 400)
+  })
+
   test.each([
     ['hides the engine\'s window inside the one that holds it', (x: XDisplay, inner: number) => x.do('UnmapWindow', inner)],
     ['takes it out of there, as a window manager does that is late', (x: XDisplay, inner: number) => x.do('ReparentWindow', inner, x.root, 900, 500)],

@@ -1,4 +1,4 @@
-import type { OutlineShape, Rectangle, Release, Size } from '../desktop'
+import type { OutlineShape, Point, Rectangle, Release, Size } from '../desktop'
 import { HoldingWindow } from './holding-window'
 import type { IconPicture } from './window-icon'
 import { eventsOf, type AtomName, type XDisplay, type XEvent } from './x-display'
@@ -25,6 +25,7 @@ const iconic = 3
 const toTop = 0
 const REQUEST_ON_ITS_WAY_MS = 100
 const LONGEST_ANSWER_MS = 5000
+const LATE_ANSWER_MS = 1000
 
 /** The largest that a window can be, in either direction. */
 const LARGEST_SIZE = 32_767
@@ -52,6 +53,9 @@ export class XWindow {
   private heldClosely = false
   /** The part of the window that is inside its holder. */
   private seen: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
+  /** The places that the holder was asked to take, from the last one on that the window manager has answered for. */
+  private asked: Rectangle[] = []
+  private answerTimer: NodeJS.Timeout | undefined
   private parent: number
   private outline: Rectangle[] | null = null
   /** Where the window was before it filled the screen, when no window manager remembers it. */
@@ -135,6 +139,7 @@ export class XWindow {
   }
 
   forget(): void {
+    clearTimeout(this.answerTimer)
     this.release()
   }
 
@@ -366,6 +371,8 @@ export class XWindow {
     const { inner, outline } = this
     this.seen = this.heldClosely && outline?.length ? around(outline) : { x: 0, y: 0, width: inner.width, height: inner.height }
     const place = { ...this.seen, x: inner.x + this.seen.x, y: inner.y + this.seen.y }
+    const last = this.asked.at(-1)
+    if (!last || !isAt(last, place) || last.width !== place.width || last.height !== place.height) this.asked.push(place)
     this.writeSizeLimits({ minimum: place, maximum: place, place })
     holder.fit(place, inner, this.seen, outline)
     if (this.parent !== this.x.root) this.x.cut(this.parent, outline)
@@ -422,10 +429,26 @@ export class XWindow {
 
   /** A hidden window keeps the place where it was; what the window manager does with it meanwhile says nothing. */
   private moveTo(left: number, top: number): void {
+    if (this.holder && this.isOnItsWay({ x: left, y: top })) return
     const [x, y] = this.holder ? [left - this.seen.x, top - this.seen.y] : [left, top]
     if (!this.shown || (x === this.inner.x && y === this.inner.y)) return
     this.inner = { ...this.inner, x, y }
     this.events.moved()
+  }
+
+  /**
+   * The window manager may answer for an earlier place when the holder has been asked to take the next one, and some first fit the new
+   * size into the screen. Nobody has moved the window then. Should the last place be refused, the true one is read a little later.
+   */
+  private isOnItsWay(place: Point): boolean {
+    this.asked.splice(0, this.asked.findIndex((each) => isAt(each, place)))
+    if (this.asked.length < 2) return false
+    clearTimeout(this.answerTimer)
+    this.answerTimer = setTimeout(() => {
+      this.asked = []
+      this.readPlace()
+    }, LATE_ANSWER_MS)
+    return true
   }
 
   private readPlace(): void {
@@ -475,6 +498,8 @@ const stateNames: AtomName[] = [
 
 /** Under a compositor the engine's windows have a fourth byte, without which the desktop shines through. */
 const opaque = (color: string) => parseInt(`ff${color.slice(1, 7)}`, 16)
+
+const isAt = (one: Point, other: Point) => one.x === other.x && one.y === other.y
 
 function around(rectangles: Rectangle[]): Rectangle {
   if (rectangles.length === 0) return { x: 0, y: 0, width: 0, height: 0 }

@@ -40,6 +40,8 @@ function readColours(client: XClient, root: number, x: number, y: number, width:
 }
 
 export class TestScreen {
+  private manager: ChildProcess | null = null
+
   private constructor(
     /** For the `DISPLAY` of programs on this screen. */
     readonly display: string,
@@ -62,14 +64,23 @@ export class TestScreen {
 
   /** On a busy machine openbox now and then gives up on a screen that has only just started. */
   private async startWindowManager(): Promise<void> {
-    let manager: ChildProcess | null = null
     await waitFor('the window manager', async () => {
-      if (!manager || manager.exitCode !== null || manager.signalCode !== null) {
-        manager = spawn('openbox', [], { env: this.environment, stdio: 'ignore' })
-        this.processes.push(manager)
+      if (!this.manager || this.manager.exitCode !== null || this.manager.signalCode !== null) {
+        this.manager = spawn('openbox', [], { env: this.environment, stdio: 'ignore' })
+        this.processes.push(this.manager)
       }
       return (await this.tell('xprop', '-root', '_NET_SUPPORTING_WM_CHECK')).includes('window id')
     }, { timeoutMs: 60_000, everyMs: 100 })
+  }
+
+  /** As on a busy machine, the window manager hears of nothing for as long as this takes. */
+  async withoutWindowManager(act: () => unknown): Promise<void> {
+    this.manager!.kill('SIGSTOP')
+    try {
+      await act()
+    } finally {
+      this.manager!.kill('SIGCONT')
+    }
   }
 
   get environment(): NodeJS.ProcessEnv {
