@@ -29,8 +29,8 @@ export interface UpdateStatusSummary {
   currentVersion: string
   availableVersion: string | null
   detail?: string
-  /** With "error": the download failed, which can be tried again. Else it was the installation. */
-  canRetry?: boolean
+  /** With "error": what failed and can be tried again: a download, or an installation for which the machine lacked a package. */
+  canRetry?: 'download' | 'install'
   /** Why a check that the user asked for found no answer. Nothing else has changed by it. */
   checkFailure?: string
   progressPercent?: number

@@ -391,7 +391,7 @@ export interface ReleaseUpdater {
   check(): Promise<string | null>
   /** Loads what the last check found and verifies it; the archive's path. */
   download(onProgress: (progress: DownloadProgress) => void): Promise<string>
-  /** Lets the next start be the downloaded version's. */
+  /** Lets the next start be the downloaded version's. Rejects with the code "NOT_READY" while the machine lacks what that needs. */
   install(): Promise<void>
   /** Ends a running download and removes what was loaded. */
   stop(): Promise<void>

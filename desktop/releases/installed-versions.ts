@@ -91,7 +91,7 @@ export class InstalledVersions {
 /** Asks the unpacked version itself: it may need what this one does without. */
 async function requireStartable(folder: string): Promise<void> {
   const { code, stdout, stderr } = await runProgram(join(folder, 'node'), [join(folder, 'start.mjs'), '--needs'], { timeLimitMs: CHECK_LIMIT_MS })
-  if (code !== 0) throw new Error(`The new version can’t start on this machine. ${(stdout || stderr).trim()}`.trim())
+  if (code !== 0) throw Object.assign(new Error(`The new version can’t start on this machine. ${(stdout || stderr).trim()}`.trim()), { code: 'NOT_READY' })
 }
 
 async function readVersion(folder: string): Promise<string | null> {

@@ -22,6 +22,7 @@ import { getRecordingsDir, setRecordingsDir } from './recordings-folder'
 import { saveProjectFile, saveProjectFileNamed, saveRecordingProject } from './save-project'
 import { requireNamedVideo } from './side-files'
 import { isLetGoBar } from '../windows/hud-window'
+import { whyNotWritten } from '../storage/plain-failure'
 
 export function registerLibraryIpc(): void {
   registerProjectFiles()
@@ -79,7 +80,7 @@ function registerRecordingsFolder(): void {
       const path = await setRecordingsDir(picked[0])
       return { success: true, path, isDefault: path === DEFAULT_RECORDINGS_DIR }
     } catch (error) {
-      return { success: false, error: errorText(error), message: 'Failed to set recordings folder' }
+      return { success: false, error: whyNotWritten(error), message: 'Failed to set recordings folder' }
     }
   })
 

@@ -68,6 +68,16 @@ test('recordings and projects of all folders that were ever chosen are listed, a
   expect(await listed()).toEqual([...takes].sort())
 })
 
+test('the folder of the projects, chosen in place of the one around it, is taken for that one only where both are in use', async () => {
+  const [ours, empty, others] = ['ours', 'empty', 'others'].map((name) => join(userDataDir, 'larger disk', name))
+  for (const folder of [ours, empty]) await put(join(folder, `${take(6)}.mp4`))
+  for (const folder of [ours, others]) await put(join(folder, 'Projects', 'Film.tavrix'), '{}')
+  for (const [folder, taken] of [[ours, ours], [empty, join(empty, 'Projects')], [others, join(others, 'Projects')]]) {
+    expect(await setRecordingsDir(join(folder, 'Projects'))).toBe(taken)
+    expect(await getRecordingsDir()).toBe(taken)
+  }
+})
+
 test('a recordings folder that has moved takes everything along: projects, cameras, sounds and edits', async () => {
   const [before, after] = ['DISK', 'DISK1'].map((name) => join(userDataDir, name, 'Videos'))
   const [video, webcam, sound, other] = [`${take(1)}.mp4`, `${take(1)}-webcam.mp4`, `${take(2)}.mic.wav`, `${take(3)}.mp4`]

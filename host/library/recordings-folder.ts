@@ -1,13 +1,13 @@
 // The folder that new recordings go to: the one the user chose, else the default one in the user-data folder.
 
 import { constants } from 'node:fs'
-import { join } from 'node:path'
-import { access, mkdir, statfs } from '../storage/answering-files'
+import { basename, dirname, join } from 'node:path'
+import { access, mkdir, readdir, statfs } from '../storage/answering-files'
 import { DEFAULT_RECORDINGS_DIR } from '../storage/folders'
 import { isJsonObject, readJson } from '../storage/json-file'
 import { resolvePath } from '../storage/paths'
 import { recordingsSettings } from '../storage/settings-files'
-import { realPathOrNull } from '../media/recording-files'
+import { isRecorderFileName, realPathOrNull } from '../media/recording-files'
 import { isAnswering } from '../storage/answering-disks'
 
 export const PROJECTS_DIR_NAME = 'Projects'
@@ -78,9 +78,19 @@ export async function allRecordingsDirs(): Promise<string[]> {
 /** The folder of the named projects in each of them. */
 export const allProjectsDirs = async (): Promise<string[]> => (await allRecordingsDirs()).map((folder) => join(folder, PROJECTS_DIR_NAME))
 
+/**
+ * Dialogs complete a typed recordings folder to the only one that lies in it, which is Tavrix's own for projects. The one that holds
+ * both the projects and the takes was meant.
+ */
+async function meantFolder(folder: string): Promise<string> {
+  if (basename(folder) !== PROJECTS_DIR_NAME) return folder
+  const [inside, beside] = await Promise.all([folder, dirname(folder)].map((each) => readdir(each).catch(() => [])))
+  return inside.some((name) => name.endsWith('.tavrix')) && beside.some(isRecorderFileName) ? dirname(folder) : folder
+}
+
 /** Takes the folder for all further recordings, once it has proved writable. */
 export async function setRecordingsDir(path: string): Promise<string> {
-  const folder = resolvePath(path)
+  const folder = await meantFolder(resolvePath(path))
   await mkdir(folder, { recursive: true })
   await access(folder, constants.W_OK)
   const { current, earlier } = await folders()

@@ -188,7 +188,13 @@ test('failures are told, and lead on', async () => {
   load.fail(new Error('ENOSPC: no space left on device, write'))
   expect(await answer).toEqual({ success: false, message: 'The disk is full. Free some space and try again.' })
   expect(notices.at(-1)).toMatchObject({ phase: 'error', primaryAction: 'install-and-restart', detail: expect.stringContaining('The disk is full.') })
-  expect(manager.summary.canRetry).toBe(true)
+  expect(manager.summary.canRetry).toBe('download')
+
+  void manager.startUpdateDownload({ installAfterDownload: true })
+  install.mockRejectedValueOnce(Object.assign(new Error('Missing on this machine: ffmpeg'), { code: 'NOT_READY' }))
+  load.finish()
+  await eventually(() => expect(manager.summary).toMatchObject({ status: 'error', canRetry: 'install' }))
+  expect(notices.at(-1)).toMatchObject({ primaryAction: 'install-and-restart', detail: 'Missing on this machine: ffmpeg' })
 
   void manager.startUpdateDownload({ installAfterDownload: true })
   install.mockRejectedValueOnce(new Error('The downloaded update is version 0.0.9, expected 9.1.0.'))

@@ -173,7 +173,7 @@ export class UpdateManager {
   private failDownload(version: string, error: unknown): string {
     const reason = plainFailure(errorText(error))
     this.downloading = this.quiet = this.installsAfterDownload = false
-    this.summarise({ status: 'error', availableVersion: version, detail: reason, canRetry: true })
+    this.summarise({ status: 'error', availableVersion: version, detail: reason, canRetry: 'download' })
     logUpdate(`Update download failed for ${version}.`, error)
     void this.publishUpdateNotice(downloadErrorNotice(this.facts(version), reason))
     return reason
@@ -230,9 +230,10 @@ export class UpdateManager {
       await removePendingUpdate()
       const reason = plainFailure(errorText(error))
       this.downloaded = null
-      this.summarise({ status: 'error', availableVersion: this.available, detail: reason })
+      const isCurable = (error as NodeJS.ErrnoException).code === 'NOT_READY'
+      this.summarise({ status: 'error', availableVersion: this.available, detail: reason, canRetry: isCurable ? 'install' : undefined })
       logUpdate(`Install of ${version} failed: ${reason}`, error)
-      void this.publishUpdateNotice(installErrorNotice(this.facts(version), reason, getInstallerInfo().installerUrl))
+      void this.publishUpdateNotice(installErrorNotice(this.facts(version), reason, isCurable ? null : getInstallerInfo().installerUrl))
     } finally {
       this.installing = false
     }

@@ -48,6 +48,7 @@ export const downloadErrorNotice = (facts: NoticeFacts, error: string) => notice
 export const installingNotice = (facts: NoticeFacts, detail = `Tavrix will close and reopen on ${facts.version} in a few seconds.`) =>
   notice(facts, { phase: 'installing', detail })
 
-export const installErrorNotice = (facts: NoticeFacts, error: string, installerUrl: string) => notice(facts, {
-  phase: 'error', detail: error, primaryAction: 'download-installer', installerUrl,
+/** Without an installer's address, the same can be tried again. */
+export const installErrorNotice = (facts: NoticeFacts, error: string, installerUrl: string | null) => notice(facts, {
+  phase: 'error', detail: error, ...(installerUrl ? { primaryAction: 'download-installer', installerUrl } : { primaryAction: 'install-and-restart' }),
 })

@@ -59,7 +59,7 @@ test('a refusal is told, a failed download is loaded again, and after a failed i
   say('available')
   open()
   host.downloadAvailableUpdate.mockImplementationOnce(async () => {
-    say('error', { detail: 'The disk is full.', canRetry: true })
+    say('error', { detail: 'The disk is full.', canRetry: 'download' })
     return { success: false, message: 'The disk is full.' }
   })
   await button('Update to 1.2.0').click()

@@ -36,18 +36,18 @@ export function viewUpdate(summary: UpdateStatusSummary | null, { checking, hasC
   const last = summary?.lastInstall
   const failed = status === 'error' || (last?.ok === false && status !== 'checking')
   const upToDate = status === 'up-to-date' && !last && !summary?.checkFailure
-  /** A failed installation leads to the installer, a failed download to the next one. */
-  const canRetry = status === 'error' && summary?.canRetry === true
+  /** Otherwise a failed update leads to the installer. */
+  const canRetry = status === 'error' ? summary?.canRetry : undefined
   const percent = Math.min(100, Math.max(0, Math.round(summary?.progressPercent ?? 0)))
-  const isOffer = status === 'available' || status === 'ready' || canRetry
-  const offer = status === 'ready' ? 'Restart to update' : `Update to ${version}`
+  const isOffer = status === 'available' || status === 'ready' || canRetry !== undefined
+  const offer = status === 'ready' ? 'Restart to update' : canRetry === 'install' ? 'Try again' : `Update to ${version}`
   const step = version ? `${summary!.currentVersion} → ${version}` : ''
 
   function message(): string {
     if (checking) return 'Checking for updates…'
     if (summary?.checkFailure) return `Couldn't check for updates. ${summary.checkFailure}`
     const reason = (status === 'error' && summary?.detail) || ''
-    if (canRetry) return `The update couldn't be downloaded. ${reason}`.trim()
+    if (canRetry === 'download') return `The update couldn't be downloaded. ${reason}`.trim()
     if (failed) return `The last update didn't install. ${reason}`.trim()
     if (status === 'available') return `Version ${version} is available.`
     if (status === 'ready') return `Version ${version} is downloaded — restart to finish.`
@@ -63,7 +63,7 @@ export function viewUpdate(summary: UpdateStatusSummary | null, { checking, hasC
       const reason = last?.ok === false && !canRetry
         ? `The update to ${last.to} didn't install — you're still on ${summary!.currentVersion}.`
         : `Update failed${step && ` (${step})`}: ${(summary?.detail || 'unknown error').replace(/\.$/, '')}.`
-      return { kind: 'failed', label: 'Update failed', tooltip: `${reason} ${canRetry ? 'Click to load it again.' : 'Download the installer instead.'}` }
+      return { kind: 'failed', label: 'Update failed', tooltip: `${reason} ${canRetry === 'install' ? 'Click to try again.' : canRetry ? 'Click to load it again.' : 'Download the installer instead.'}` }
     }
     if (isOffer) return { kind: 'offer', label: acting ? 'Starting…' : offer, tooltip: `New version: ${step}` }
     if (status === 'downloading') return { kind: 'downloading', label: `Updating · ${percent}%`, tooltip: `Downloading ${step}`, percent }
