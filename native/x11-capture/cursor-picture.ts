@@ -8,6 +8,9 @@ export interface CursorPicture {
   readonly cursorImage: Uint8Array
 }
 
+/** How wide the bar with its serifs may be for its height. The one of the X server itself, which xterm shows, is 9 wide and 16 high. */
+const WIDEST_SHARE = 0.6
+
 /** Whether a picture is the upright bar that stands between letters: slim, with serifs that are wider than its middle. */
 export function looksLikeTextCursor({ width, height, yhot, cursorImage }: CursorPicture): boolean {
   const rows = Array.from({ length: height }, (_, row) => {
@@ -18,5 +21,5 @@ export function looksLikeTextCursor({ width, height, yhot, cursorImage }: Cursor
   const hot = rows[yhot]
   if (drawn.length === 0 || !hot || hot.first < 0) return false
   const widest = Math.max(...drawn.map(({ last }) => last)) - Math.min(...drawn.map(({ first }) => first)) + 1
-  return widest <= drawn.length / 2 && hot.last - hot.first < drawn[0]!.last - drawn[0]!.first
+  return widest <= drawn.length * WIDEST_SHARE && hot.last - hot.first < drawn[0]!.last - drawn[0]!.first
 }
