@@ -359,6 +359,29 @@ test("a window's menus are in its film, and none of other windows, also of the s
   expect([await colours(200, 50), await colours(60, 150)]).toEqual([['window'], ['window']])
 })
 
+test("a window's dialog and that one's menu are in its film, whichever window has the keyboard", async () => {
+  const window = await ClockWindow.open(screen, { x: 100, y: 100, width: 300, height: 200, title: 'Window', colour: 0x2020c0, clock: false })
+  const { x, y } = await screen.describeWindow(window.id)
+  const dialog = await ClockWindow.open(screen, { x: x + 60, y: y + 60, width: 200, height: 80, title: 'Dialog', colour: 0x20c020, clock: false, owner: window, beside: window })
+  const other = await ClockWindow.open(screen, { x: 420, y: 320, width: 200, height: 100, title: 'Other', clock: false, beside: window })
+  const take = await startCapture({ windowId: window.id })
+  const colourAt = async (px: number, py: number) => {
+    const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', `format=rgb24,crop=1:1:${px}:${py}`, '-f', 'rawvideo', '-'], { encoding: 'buffer' })
+    const [red, green, blue] = stdout.subarray(-3)
+    return green > 120 ? 'dialog' : red > 120 ? 'menu' : blue > 120 ? 'window' : 'none'
+  }
+  await screen.tell('wmctrl', '-i', '-a', String(dialog.id))
+  dialog.openMenu(x + 200, y + 100, 40, 30, 0xc02020)
+  await waitFor('the menu in the film', async () => (await colourAt(220, 115)) === 'menu')
+  await screen.tell('wmctrl', '-i', '-a', String(other.id))
+  await waitFor('the keyboard', async () => Number(await screen.tell('xdotool', 'getwindowfocus')) === other.id)
+  await pause(1000)
+  take.say('stop')
+  await take.ended
+  window.close()
+  expect([await colourAt(120, 100), await colourAt(20, 20)]).toEqual(['dialog', 'window'])
+})
+
 test("a window is filmed without the shadow that its toolkit draws around it, and the film names its colours", async () => {
   const window = await ClockWindow.open(screen, { x: 20, y: 20, width: 300, height: 200, title: 'Shadow' })
   await screen.tell('xprop', '-id', String(window.id), '-f', '_GTK_FRAME_EXTENTS', '32c', '-set', '_GTK_FRAME_EXTENTS', '10, 20, 30, 40')

@@ -25,6 +25,8 @@ export interface ClockWindowOptions {
   clock?: boolean
   /** Another window of the same program, which closes both. */
   beside?: ClockWindow
+  /** The window whose dialog this is. */
+  owner?: ClockWindow
 }
 
 export class ClockWindow {
@@ -47,6 +49,11 @@ export class ClockWindow {
       backgroundPixel: colour, eventMask: ButtonPress | StructureNotify,
     })
     client.ChangeProperty(0, id, client.atoms.WM_NAME, client.atoms.STRING, 8, Buffer.from(title))
+    if (options.owner) {
+      const owner = Buffer.alloc(4)
+      owner.writeUInt32LE(options.owner.id, 0)
+      client.ChangeProperty(0, id, client.atoms.WM_TRANSIENT_FOR, client.atoms.WINDOW, 32, owner)
+    }
     // Program-specified place, which the window manager then keeps.
     const hints = Buffer.alloc(72)
     hints.writeUInt32LE(1 << 2 | 1 << 0, 0)

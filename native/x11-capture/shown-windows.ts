@@ -6,6 +6,9 @@ const INPUT_ONLY = 2
 /** Some compositors keep minimised windows shown, out of sight below a window of this name. */
 const GUARD = /guard window$/
 
+/** A dialog may have dialogs of its own, and two windows may name each other. */
+const LONGEST_LINE = 8
+
 /** After these the windows of the screen may be others, or stand elsewhere. */
 export const structureEvents = new Set([
   'ConfigureNotify', 'MapNotify', 'UnmapNotify', 'DestroyNotify', 'CirculateNotify', 'ReparentNotify', 'CreateNotify', 'ShapeNotify',
@@ -31,20 +34,30 @@ export async function shownWindows(display: XDisplay): Promise<ShownWindow[]> {
   return found.slice(firstShown).filter((each) => each !== null && each !== 'guard')
 }
 
-/** The menus, lists and tips that a window shows above itself, from the lowest to the highest; `top` is where it lies below the root. */
+/**
+ * What a window shows above itself, from the lowest to the highest: its dialogs, and the menus, lists and tips of both. `top` is where
+ * the window lies below the root.
+ */
 export async function popupsOf(display: XDisplay, window: number, top: number): Promise<ShownWindow[]> {
   const [shown, managed] = await Promise.all([shownWindows(display), display.numbers(display.root, '_NET_CLIENT_LIST')])
+  const ownerOf = new Map(await Promise.all(managed.map(async (id) => [id, await ownerNamedBy(display, id)] as const)))
+  const leadsHere = (id: number | undefined, steps = LONGEST_LINE): boolean =>
+    id === window || (id !== undefined && steps > 0 && leadsHere(ownerOf.get(id), steps - 1))
+  const dialogs = managed.filter((id) => id !== window && leadsHere(id))
+  // The window manager's frame around a dialog names no owner.
+  const frames = new Set(await Promise.all(dialogs.map(async (id) => (await placeOnScreen(display, id))?.top)))
   const above = shown.slice(shown.findIndex(({ id }) => id === top) + 1)
-    .filter(({ id, isPopup }) => isPopup && display.programOf(id) === display.programOf(window))
+    .filter(({ id, isPopup }) => frames.has(id) || (isPopup && display.programOf(id) === display.programOf(window)))
   if (above.length === 0) return above
-  const [owners, inUse] = await Promise.all([
-    Promise.all(above.map(async ({ id }) => (await display.numbers(id, 'WM_TRANSIENT_FOR').catch(() => []))[0])),
-    windowWithKeyboard(display, managed),
-  ])
+  const [owners, inUse] = await Promise.all([Promise.all(above.map(({ id }) => ownerNamedBy(display, id))), windowWithKeyboard(display, managed)])
   // A program may have several windows, with menus of their own. Not every toolkit names the owner; then it is the one in use.
-  const isOwn = inUse === null || inUse === window || display.programOf(inUse) !== display.programOf(window)
-  return above.filter((_, index) => owners[index] === window || (isOwn && !managed.includes(owners[index])))
+  const isOwn = inUse === null || leadsHere(inUse) || display.programOf(inUse) !== display.programOf(window)
+  return above.filter(({ id }, index) => frames.has(id) || leadsHere(owners[index]) || (isOwn && !managed.includes(owners[index]!)))
 }
+
+/** As a dialog names the window that it belongs to, and some toolkits' menus. */
+const ownerNamedBy = async (display: XDisplay, window: number): Promise<number | undefined> =>
+  (await display.numbers(window, 'WM_TRANSIENT_FOR').catch(() => []))[0]
 
 /** Window managers give it to a window before that hears of the press that opens a menu. */
 async function windowWithKeyboard(display: XDisplay, managed: number[]): Promise<number | null> {
