@@ -7,7 +7,7 @@ import { listClipBoundaries, mapClipSegments, sourceToTimelineMs, standsForMs, t
 import type { ClipTransition } from './clip-transition'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
-import { sortByStart } from './region'
+import { outwards, sortByStart } from './region'
 import { carrySounds } from './sound-places'
 import type { SourceMs, TimelineMs } from './time'
 
@@ -57,7 +57,7 @@ function replaceClips(document: EditorDocument, { clips, oldClips, narrationStar
     avatarRegions: remapRegions(document.avatarRegions, oldClips, clips),
     // However short it has become, a blurred box goes on hiding its footage.
     annotationRegions: document.annotationRegions.flatMap((annotation) =>
-      remapRegions([annotation], oldClips, clips, annotation.type === 'blur' ? 1 : undefined),
+      annotation.type === 'blur' ? remapRegions([annotation], oldClips, clips, 1, outwards) : remapRegions([annotation], oldClips, clips),
     ),
     audioRegions: carrySounds(document.audioRegions, oldClips, clips, startOf),
   }

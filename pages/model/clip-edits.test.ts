@@ -7,7 +7,7 @@ import { defaultAvatarOverlay, type AvatarSpotlightRegion } from './bubble'
 import { clipSpeed, roundingRestMs } from './clip'
 import { addSpeedPoint, carveClips, deleteClip, restoreTrimmedTail, setClipSpeed, splitClip, trimToEnd } from './clip-edits'
 import { findRetimePair, pinSourceStarts } from './clip-list'
-import { mapClipSegments, timelineEndMs } from './clip-map'
+import { mapClipSegments, regionsToSource, timelineEndMs } from './clip-map'
 import { changeClipSpan } from './clip-span-edit'
 import { fitToRecording, trackingOf } from './clip-tracks'
 import type { EditorDocument } from './editor-document'
@@ -428,6 +428,33 @@ test.each<[string, (document: EditorDocument) => EditorDocument, number]>([
   const regions = [[0, 900], [950, 1600]].map(([from, to], index) => ({ id: `${index}`, startMs: from, endMs: to }))
   const after = shorten(documentWith({ clipRegions: [clip(1, 0, 3000)], zoomRegions: regions, annotationRegions: regions }))
   expect([spans(after.zoomRegions), spans(after.annotationRegions)]).toEqual([[[startMs, startMs + 600]], [[startMs, startMs + 600]]])
+})
+
+const speeds = (...times: readonly number[]) => (document: EditorDocument) =>
+  times.reduce((current, speed) => setClipSpeed(current, 'clip-1', speed).document, document)
+const dragged = (...places: readonly (readonly [number, number])[]) => (document: EditorDocument) =>
+  places.reduce((current, [from, to]) => changeClipSpan(current, 'clip-1', span(from, to)).document, document)
+const paced = (speed: number) => (document: EditorDocument) => {
+  const result = applyAutoPacePlan(document, [{ ...span(0, Math.round(6000 / speed)), speed, sourceStartMs: sourceMs(0) }], 6000)
+  if (!result.ok) throw new Error(result.reason)
+  return result.document
+}
+
+test.each<[string, (document: EditorDocument) => EditorDocument]>([
+  ['at twice the speed', speeds(2)],
+  ['at twice the speed and back', speeds(2, 1)],
+  ['after every speed that somebody tries', speeds(1.35, 30, 7, 0.7, 3, 1)],
+  ['paced by a voice', paced(3)],
+  ['once the beginning is drawn in and out again', dragged([5000, 6000], [0, 6000])],
+  ['also when the clip has been moved meanwhile', dragged([5000, 6000], [5500, 6500], [0, 6500])],
+  ['once the end is cut off and brought back', (document) => restoreTrimmedTail(trimToEnd(document, timelineMs(3000)).document, 6000).document],
+])('a blurred box hides all that it did, %s', (_, change) => {
+  const annotationRegions = [{ id: 'annotation-1', type: 'blur', startMs: 2033, endMs: 4011 }]
+  const { annotationRegions: boxes, clipRegions } = change(documentWith({ clipRegions: [clip(1, 0, 6000)], annotationRegions }))
+  const [hidden] = regionsToSource(boxes, clipRegions)
+  expect(hidden!.startMs).toBeLessThanOrEqual(2033)
+  expect(hidden!.startMs).toBeGreaterThan(1950)
+  expect(hidden!.endMs).toBeGreaterThanOrEqual(4011)
 })
 
 test('the last footage stays: without any clip the whole recording would play again', () => {

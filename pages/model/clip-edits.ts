@@ -158,6 +158,10 @@ export function restoreTrimmedTail(document: EditorDocument, durationMs: number)
   return {
     document: edit(document, {
       clipRegions: [...document.clipRegions, restored],
+      // What a blurred box hid where the footage was cut off may go on behind that.
+      annotationRegions: document.annotationRegions.map((annotation) =>
+        annotation.type === 'blur' && annotation.endMs === restored.startMs ? { ...annotation, endMs: restored.endMs } : annotation,
+      ),
       sourceAudioTrackSettingsByClip: withSoundOf(document, last.clip.id, restored.id),
     }),
   }

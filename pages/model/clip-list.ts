@@ -4,8 +4,8 @@ import type { AvatarSpotlightRegion } from './bubble'
 import type { ClipRegion } from './clip'
 import { clipSpeed, roundingRestMs } from './clip'
 import { mapClipSegments, regionsToSource, regionsToTimeline } from './clip-map'
-import type { Region, Span, SpeedRegion } from './region'
-import { moveRegion, sortByStart, spansOverlap } from './region'
+import type { EdgeRounding, Region, Span, SpeedRegion } from './region'
+import { moveRegion, outwards, sortByStart, spansOverlap, toNearest } from './region'
 import { carrySounds, cutSounds } from './sound-places'
 import type { TimelineMs } from './time'
 import { clampRange, patched } from './values'
@@ -52,9 +52,9 @@ export function layOutClips(clips: Clips): Clips {
 }
 
 /** Moves both edges of each region where `moveEdge` says. What has no length left is dropped. */
-export const moveEdges = <R extends Span<number>>(regions: readonly R[], moveEdge: (timeMs: number) => number): R[] =>
+export const moveEdges = <R extends Span<number>>(regions: readonly R[], moveEdge: (timeMs: number) => number, [roundStart, roundEnd] = toNearest): R[] =>
   regions
-    .map((region) => patched<Span<number>>(region, { startMs: Math.round(moveEdge(region.startMs)), endMs: Math.round(moveEdge(region.endMs)) }) as R)
+    .map((region) => patched<Span<number>>(region, { startMs: roundStart(moveEdge(region.startMs)), endMs: roundEnd(moveEdge(region.endMs)) }) as R)
     .filter(({ startMs, endMs }) => endMs > startMs)
 
 /** Closes the gap that a removed span leaves. */
@@ -105,7 +105,7 @@ export const followFootage = (lists: FootageLists, clipRegions: Clips, follow: (
   clipRegions,
   zoomRegions: moveEdges(lists.zoomRegions, follow),
   avatarRegions: moveEdges(lists.avatarRegions, follow),
-  annotationRegions: moveEdges(lists.annotationRegions, follow),
+  annotationRegions: lists.annotationRegions.flatMap((annotation) => moveEdges([annotation], follow, annotation.type === 'blur' ? outwards : toNearest)),
   audioRegions: carrySounds(lists.audioRegions, lists.clipRegions, clipRegions, ({ startMs }) => follow(startMs)),
 })
 
@@ -209,8 +209,10 @@ export function moveRetimeBoundary({ clips, groupId, newBoundaryMs }: RetimeBoun
 }
 
 /** Puts regions where the new clips show the footage they lie on. Those squeezed too short to see are dropped. */
-export const remapRegions = <R extends Region>(regions: readonly R[], oldClips: Clips, newClips: Clips, shortestMs = shortestRegionMs): R[] =>
-  regionsToTimeline(regionsToSource(regions, oldClips), newClips).filter(({ startMs, endMs }) => endMs - startMs >= shortestMs) as unknown as R[]
+export const remapRegions = <R extends Region>(
+  regions: readonly R[], oldClips: Clips, newClips: Clips, shortestMs = shortestRegionMs, rounding?: EdgeRounding,
+): R[] =>
+  regionsToTimeline(regionsToSource(regions, oldClips), newClips, rounding).filter(({ startMs, endMs }) => endMs - startMs >= shortestMs) as unknown as R[]
 
 /** Whether the clips still show the whole recording as it was made. */
 export function isUneditedClipList(clips: Clips, durationMs: number) {

@@ -97,6 +97,11 @@ test('a region that ends or starts at a cut keeps to its own side of it', () => 
   ])
 })
 
+test('a region in the empty room between two clips covers nothing of them', () => {
+  const clips = [clip('a', 0, 1000), clip('b', 3000, 4000, { sourceStartMs: sourceMs(5000) })]
+  expect(regionsToSource([{ id: 'waiting', startMs: timelineMs(1100), endMs: timelineMs(2900) }], clips)).toEqual([])
+})
+
 test('only boundaries that jump by more than 50 ms are cuts', () => {
   const second = (gapMs: number, sourceStart: number) => [clip('a', 0, 1000), clip('b', 1000 + gapMs, 2000, { sourceStartMs: sourceMs(sourceStart) })]
   expect(cutClipIds(second(0, 1050))).toEqual(['a'])

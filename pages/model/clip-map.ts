@@ -1,7 +1,7 @@
 import type { ClipRegion, ClipSegment } from './clip'
 import { clipSpeed } from './clip'
-import type { Region, Span } from './region'
-import { sortByStart } from './region'
+import type { EdgeRounding, Region, Span } from './region'
+import { sortByStart, spansOverlap, toNearest } from './region'
 import type { SourceMs, TimelineMs } from './time'
 
 /** Lists of clips are never written to, and every shown frame asks about the same one. */
@@ -61,13 +61,13 @@ const timelineStretches = onceForEachList((clips) => mapClipSegments(clips).map(
 /** Which of two clips answers for the moment at which one ends and the other begins. */
 type AtCut = 'clip-before' | 'clip-after'
 
-function convert<From extends number, To extends number>(time: From, stretches: readonly Stretch<From, To>[], atCut: AtCut): To {
+function convert<From extends number, To extends number>(time: From, stretches: readonly Stretch<From, To>[], atCut: AtCut, round = Math.round): To {
   const at = Math.round(time) + 0
   if (stretches.length === 0) return at as number as To
 
   const holding = stretches.filter(({ from }) => from.startMs <= at && at <= from.endMs)
   const answering = (atCut === 'clip-after' && holding.find(({ from }) => at < from.endMs)) || holding[0]
-  if (answering) return (Math.round(answering.to.startMs + answering.convertLength(at - answering.from.startMs)) + 0) as To
+  if (answering) return (round(answering.to.startMs + answering.convertLength(at - answering.from.startMs)) + 0) as To
 
   const edges = stretches.flatMap(({ from, to }) => [
     { distance: Math.abs(at - from.startMs), answer: to.startMs },
@@ -113,24 +113,25 @@ export function shownMomentAt(time: TimelineMs, clips: readonly ClipRegion[]): S
 }
 
 /** Maps regions edge by edge: at a cut, a start belongs to the clip that follows and an end to the clip before. */
-function spanConverter<From extends number, To extends number>(stretches: readonly Stretch<From, To>[]) {
+function spanConverter<From extends number, To extends number>(stretches: readonly Stretch<From, To>[], [roundStart, roundEnd] = toNearest) {
   return <R extends Region<From>>(region: R) => ({
     ...region,
-    startMs: convert(region.startMs, stretches, 'clip-after'),
-    endMs: convert(region.endMs, stretches, 'clip-before'),
+    startMs: convert(region.startMs, stretches, 'clip-after', roundStart),
+    endMs: convert(region.endMs, stretches, 'clip-before', roundEnd),
   })
 }
 
 /** What painters are handed: the regions in source time. One that covers no footage is left out. */
-export const regionsToSource = <R extends Region>(regions: readonly R[], clips: readonly ClipRegion[]) =>
-  regions.map(spanConverter(sourceStretches(clips))).filter(({ startMs, endMs }) => endMs > startMs) as unknown as (Omit<
-    R,
-    'startMs' | 'endMs'
-  > &
-    Span<SourceMs>)[]
+export const regionsToSource = <R extends Region>(regions: readonly R[], clips: readonly ClipRegion[]) => {
+  const stretches = sourceStretches(clips)
+  return regions
+    .filter((region) => stretches.length === 0 || stretches.some(({ from }) => spansOverlap(region, from)))
+    .map(spanConverter(stretches))
+    .filter(({ startMs, endMs }) => endMs > startMs) as unknown as (Omit<R, 'startMs' | 'endMs'> & Span<SourceMs>)[]
+}
 
-export const regionsToTimeline = <R extends Region<SourceMs>>(regions: readonly R[], clips: readonly ClipRegion[]) =>
-  regions.map(spanConverter(timelineStretches(clips)))
+export const regionsToTimeline = <R extends Region<SourceMs>>(regions: readonly R[], clips: readonly ClipRegion[], rounding?: EdgeRounding) =>
+  regions.map(spanConverter(timelineStretches(clips), rounding))
 
 /** The end of the last clip; without clips, that of the recording. */
 export const timelineEndMs = (clips: readonly ClipRegion[], durationMs: number) =>

@@ -1,13 +1,14 @@
+import type { AnnotationRegion } from './annotation'
 import type { AudioRegion } from './audio'
 import type { ClipRegion, ClipSegment } from './clip'
 import { clipSpeed } from './clip'
 import type { FootageLists } from './clip-list'
-import { changeClipSpeed, findRetimePair, followFootage, moveRetimeBoundary, pinSourceStarts, speedForSpanLengths } from './clip-list'
+import { changeClipSpeed, findRetimePair, followFootage, moveEdges, moveRetimeBoundary, pinSourceStarts, speedForSpanLengths } from './clip-list'
 import { listClipBoundaries, mapClipSegments } from './clip-map'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Span } from './region'
-import { isInside, moveRegion, spansOverlap } from './region'
+import { moveRegion, spansOverlap } from './region'
 import { selectedId } from './selection'
 import { carrySounds, heardFromMs } from './sound-places'
 import type { SourceMs, TimelineMs } from './time'
@@ -105,11 +106,8 @@ function resizeStart(document: EditorDocument, { before, segment, after, sourceF
       clipRegions,
       zoomRegions: document.zoomRegions.flatMap(withoutGivenUp),
       avatarRegions: document.avatarRegions.flatMap(withoutGivenUp),
-      // A blurred box goes on hiding what is left of its footage.
-      annotationRegions: document.annotationRegions.flatMap((annotation) =>
-        annotation.type === 'blur' && !isInside(annotation, givenUp) ? [annotation] : withoutGivenUp(annotation),
-      ),
-      // They wait in the room that is left, until their footage is back.
+      // These wait in the room that is left, until their footage is back: nothing that was hidden may come back open.
+      annotationRegions: document.annotationRegions.flatMap((annotation) => (annotation.type === 'blur' ? [annotation] : withoutGivenUp(annotation))),
       audioRegions: document.audioRegions,
     }
   }
@@ -152,13 +150,15 @@ function moveClip(document: EditorDocument, { before, segment, after }: Place, b
     if (startMs < roomFrom || startMs >= roomTo) return startMs
     return startMs < old.endMs ? Math.max(roomFrom, startMs + byMs) : Math.max(startMs, moved.endMs)
   }
+  const followWaiting = (timeMs: number) => (timeMs <= old.endMs ? Math.max(roomFrom, timeMs + byMs) : Math.max(timeMs, moved.endMs))
+  const isWaiting = ({ type, startMs }: AnnotationRegion) => type === 'blur' && startMs >= roomFrom && startMs < old.startMs
   const isStillSilent = (sound: AudioRegion) => heardFromMs(moveRegion(sound, startOf(sound) - sound.startMs), clipRegions) === null
   const sounds = document.audioRegions.filter((sound) => heardFromMs(sound, document.clipRegions) !== null || isStillSilent(sound))
   return {
     clipRegions,
     zoomRegions: follow(document.zoomRegions),
     avatarRegions: follow(document.avatarRegions),
-    annotationRegions: follow(document.annotationRegions),
+    annotationRegions: document.annotationRegions.flatMap((annotation) => (isWaiting(annotation) ? moveEdges([annotation], followWaiting) : follow([annotation]))),
     audioRegions: carrySounds(sounds, document.clipRegions, clipRegions, startOf),
   }
 }

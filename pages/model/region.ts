@@ -41,7 +41,18 @@ export const sortByStart = <R extends { readonly startMs: number }>(regions: rea
 /** Spans that only touch do not overlap. */
 export const spansOverlap = (a: Span<number>, b: Span<number>) => a.endMs > b.startMs && a.startMs < b.endMs
 
-export const isInside = (region: Span<number>, span: Span<number>) => region.startMs >= span.startMs && region.endMs <= span.endMs
+type Round = (ms: number) => number
+
+/** How the edges of a span come to lie on whole milliseconds. */
+export type EdgeRounding = readonly [start: Round, end: Round]
+
+export const toNearest: EdgeRounding = [Math.round, Math.round]
+
+/** Multiplied times may miss a whole millisecond by this much. */
+const hairMs = 1e-6
+
+/** For what hides something: in a fast clip a millisecond of the timeline holds whole pictures, and none may come to lie outside. */
+export const outwards: EdgeRounding = [(ms) => Math.floor(ms + hairMs), (ms) => Math.ceil(ms - hairMs)]
 
 export const moveRegion = <R extends Span<number>>(region: R, byMs: number): R =>
   patched<Span<number>>(region, { startMs: region.startMs + byMs, endMs: region.endMs + byMs }) as R

@@ -30,6 +30,8 @@ test('a blurred area also covers the picture taken within its span that stands i
   const annotations = normalizeAnnotationRegions([{ id: 'blur', type: 'blur', ...span }, { id: 'text', ...span }]) as unknown as AnnotationRegion<SourceMs>[]
   const shown = (timeMs: number, takenMs: number) => annotationsAt(annotations, timeMs, takenMs).map(({ id }) => id)
   expect([shown(490, 505), shown(1015, 999), shown(490, 480), shown(1500, 999)]).toEqual([['blur'], ['blur'], [], []])
+  // A fast film shows the next picture of a still screen long before it was taken.
+  expect([shown(100, 505), shown(100, 1505)]).toEqual([['blur'], []])
 })
 
 test('a blurred area covers every pixel that it touches, and has no round corner at the border of the frame', () => {

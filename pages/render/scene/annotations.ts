@@ -9,8 +9,10 @@ import { spanIndex } from './span-index'
 
 type Annotation = AnnotationRegion<SourceMs>
 
-/** A picture further from its moment than this stands still there, rather than being the nearest of many. */
+/** A picture that was taken longer ago than this stands still there, rather than being the nearest of many. */
 const longestFrameMs = 100
+/** Cuts in fast and slow clips lie on whole milliseconds, which moves what is hidden by less than this. */
+const roundingMs = 1
 
 /**
  * The annotations of a moment, both ends included, from back to front: equal ones lie as in the list. What a picture shows
@@ -22,9 +24,11 @@ export function annotationsAt(annotations: readonly Annotation[], timeMs: number
   const shown: Annotation[] = []
   const index = spanIndex(annotations)
   const atMs = Math.round(timeMs)
-  const pictureMs = Math.abs(takenMs - timeMs) < longestFrameMs ? Math.round(takenMs) : atMs
-  index.around(Math.min(atMs, pictureMs), Math.max(atMs, pictureMs), (annotation) => {
-    if (annotation.type === 'blur' || (annotation.startMs <= atMs && atMs <= annotation.endMs)) shown.push(annotation)
+  // A picture may also be shown before it was taken, in a fast film of a still screen by a second.
+  const pictureMs = timeMs - takenMs < longestFrameMs ? Math.round(takenMs) : atMs
+  index.around(Math.min(atMs, pictureMs) - roundingMs, Math.max(atMs, pictureMs) + roundingMs, (annotation) => {
+    const [moments, roomMs] = annotation.type === 'blur' ? [[atMs, pictureMs], roundingMs] : [[atMs], 0]
+    if (moments.some((ms) => annotation.startMs - roomMs <= ms && ms <= annotation.endMs + roomMs)) shown.push(annotation)
   })
   const held = heldId !== null && annotations.find(({ id }) => id === heldId)
   if (held && !shown.includes(held)) shown.push(held)
