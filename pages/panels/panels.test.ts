@@ -25,8 +25,11 @@ test.each([
   ['at its end', 50, 1, 50],
   ['back from beyond it', 70, -1, 69],
   ['and no further out', 70, 1, 70],
-])('an arrow key moves a slider by one step: %s', (_name, value, direction, expected) =>
-  expect(valueAfterKey(value, direction, { min: 0, max: 50, step: 1 })).toBe(expected))
+  ['ten steps at once', 20, -10, 10],
+  ['to its beginning', 20, -Infinity, 0],
+  ['to its end', 20, Infinity, 50],
+])('a key moves a slider by steps: %s', (_name, value, steps, expected) =>
+  expect(valueAfterKey(value, steps, { min: 0, max: 50, step: 1 })).toBe(expected))
 
 test('padding is linked by its middle, and unlinked without moving anything', () => {
   expect(togglePaddingLink({ top: 10, bottom: 20, left: 30, right: 41, linked: false })).toEqual({ top: 25, bottom: 25, left: 25, right: 25, linked: true })
