@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import x11, { type XClient } from 'x11'
+import x11, { type XClient, type XDisplayInfo } from 'x11'
 import { BUILD_ROOT } from './support/application'
 import { ClockWindow, readClock } from './support/clock-window'
 import { lengthSecOf } from './support/film'
@@ -380,6 +380,26 @@ test("a window's dialog and that one's menu are in its film, whichever window ha
   await take.ended
   window.close()
   expect([await colourAt(120, 100), await colourAt(20, 20)]).toEqual(['dialog', 'window'])
+})
+
+test("a window's round corners are not black in its film", async () => {
+  const { client, screen: [{ root, depths }] } = await new Promise<XDisplayInfo>((resolve, reject) => {
+    x11.createClient({ display: screen.display, shm: false }, (error, display) => error ? reject(error) : resolve(display))
+  })
+  const [window, colours, context] = [client.AllocID(), client.AllocID(), client.AllocID()]
+  const visual = Number(Object.keys(depths[32])[0])
+  client.CreateColormap(colours, root, visual, 0)
+  client.CreateWindow(window, root, 40, 40, 200, 120, 0, 32, 1, visual, { backgroundPixel: 0xff20a020, borderPixel: 0, colormap: colours, overrideRedirect: 1 })
+  client.CreateGC(context, window, { foreground: 0 })
+  client.MapWindow(window)
+  for (const [x, y] of [[0, 0], [192, 0], [0, 112], [192, 112]]) client.PolyFillRectangle(window, context, [x, y, 8, 8])
+  const take = await startCapture({ windowId: window })
+  await pause(300)
+  take.say('stop')
+  await take.ended
+  client.terminate()
+  const { stdout: picture } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'], { encoding: 'buffer' })
+  expect(Math.max(...picture) - Math.min(...picture)).toBeLessThan(8)
 })
 
 test("a window is filmed without the shadow that its toolkit draws around it, and the film names its colours", async () => {

@@ -184,14 +184,16 @@ describe('a window', () => {
         '-f', 'rawvideo', '-'], { encoding: 'buffer', maxBuffer: 1 << 26 })
       return Array.from({ length: stdout.length / 96 }, (_, index) => stdout.subarray(index * 96, (index + 1) * 96))
     }
-    // Rows and columns of 50 pixels each, seen along the middle.
-    const across = (picture: Buffer) => Array.from({ length: 12 }, (_, x) => picture[5 * 12 + x] > 40 ? '#' : '.').join('')
-    const down = (picture: Buffer) => Array.from({ length: 8 }, (_, y) => picture[y * 12 + 10] > 40 ? '#' : '.').join('')
+    // Rows and columns of 50 pixels each. The lower part of the window's clock is black, and nothing else.
+    const black = (picture: Buffer) => Array.from({ length: 8 }, (_, y) => Array.from({ length: 12 }, (_, x) => picture[y * 12 + x] > 40 ? '.' : '#').join(''))
+    const none = '............'
+    const small = String([none, none, '..########..', '..########..', none, none, none, none])
+    const large = String([none, '####........', none, none, none, none, none, none])
     // Smaller: in the middle with its own pixels. Larger: whole, made smaller.
     await screen.tell('xdotool', 'windowsize', String(target.id), '400', '200')
-    await waitFor('the small window in the film', async () => (await picturesOf(film)).map(across).includes('..########..'), { everyMs: 300 })
+    await waitFor('the small window in the film', async () => (await picturesOf(film)).some((picture) => String(black(picture)) === small), { everyMs: 300 })
     await screen.tell('xdotool', 'windowsize', String(target.id), '1200', '600')
-    await waitFor('the large window in the film', async () => down((await picturesOf(film)).at(-1)!) === '.######.', { everyMs: 300 })
+    await waitFor('the large window in the film', async () => String(black((await picturesOf(film)).at(-1)!)) === large, { everyMs: 300 })
     await screen.click((await screen.describeWindow(target.id)).x + 600, (await screen.describeWindow(target.id)).y + 300)
     await waitFor('the click', async () => (await cursorSamples(film)).some((sample) => sample.interactionType === 'click'))
     target.close()
@@ -202,8 +204,8 @@ describe('a window', () => {
     await page.evaluate(() => window.appApi!.setRecordingState(false))
 
     const pictures = await picturesOf(path)
-    expect(pictures.map(across)).toContain('..########..')
-    expect([across(pictures.at(-1)!), down(pictures.at(-1)!)]).toEqual(['############', '.######.'])
+    expect(pictures.map((picture) => String(black(picture)))).toContain(small)
+    expect(String(black(pictures.at(-1)!))).toBe(large)
     const click = (await cursorSamples(path)).find((sample) => sample.interactionType === 'click')!
     expect([click.cx * 600, click.cy * 400].map(Math.round)).toEqual([300, 200])
   })

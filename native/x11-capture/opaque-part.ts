@@ -13,7 +13,7 @@ export interface WindowPart extends Rectangle {
 }
 
 /** A window's shadow is always clearer than this, and nearly every window more opaque. */
-const SOLID = 160
+export const SOLID = 160
 /** What is clearer than this in the middle is a hole in the window, or a window that has yet to fill its picture. */
 const HOLE = 64
 

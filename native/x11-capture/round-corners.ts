@@ -2,7 +2,7 @@ import { BYTES_PER_PIXEL } from './opaque-part'
 import type { PictureSize } from './window-fit'
 
 /** GNOME rounds its windows by up to 15 points, which are three times as many pixels on the largest scale. */
-const LARGEST_CORNER = 48
+export const LARGEST_CORNER = 48
 
 /**
  * Gives what a window's round corners leave free the colour of the window beside it: a film would show black there, also

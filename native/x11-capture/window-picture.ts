@@ -7,26 +7,32 @@ import type { Point, Rectangle } from '../../desktop/desktop'
 import type { XDisplay } from '../../desktop/x11/x-display'
 import { KeptWindows, pictureExtensions, type PictureExtensions } from './kept-windows'
 import { placeOnScreen, popupsOf, structureEvents } from './shown-windows'
+import { sharedRun } from './shared-run'
 import { openUnseenWindow } from './unseen-window'
 import { evenSize, placeWindow, type PictureSize } from './window-fit'
+import { readGround } from './window-ground'
 
 const { StructureNotify, SubstructureNotify } = x11.eventMask
 /** At most this often is the window copied into the picture; a window may draw far more often. */
 const SHORTEST_COPY_INTERVAL_MS = 6
-/** The colour of GXcopy black in every usual visual. */
-const BLACK = 0
+/** A window that has just got another size has not drawn itself anew yet. */
+const DRAWN_MS = 300
+const Z_PIXMAP = 2
 
 export class WindowPicture {
   /** `area`: the part of the pixmap to show. `outer`: the window's whole size. */
   private content: { pixmap: number; area: Rectangle; outer: PictureSize } | null = null
-  /** Of a window that is larger than the picture. */
-  private scaledSource: number | null = null
+  /** Lies over what the window's round corners leave free. */
+  private corners: { picture: number; reach: number } | null = null
+  /** Runs while the window may not have drawn itself in its new size. */
+  private groundTimer: NodeJS.Timeout | null = null
+  /** Shows the content as large as it is in the picture. */
+  private source: number | null = null
   /** Menus, lists and tips above the window. */
   private readonly popups: KeptWindows
   /** On the screen. */
   private corner: Point = { x: 0, y: 0 }
-  private looking = Promise.resolve()
-  private looksAgain = false
+  private readonly lookForPopups = sharedRun(() => this.readPopups())
   private copyTimer: NodeJS.Timeout | null = null
   private lastCopyAt = 0
   private changes = Promise.resolve()
@@ -68,14 +74,14 @@ export class WindowPicture {
     client.ChangeWindowAttributes(display.root, { eventMask: SubstructureNotify })
     const [context, watch, target] = [client.AllocID(), client.AllocID(), client.AllocID()]
     render.CreatePicture(target, drawable, render.findVisualFormat(visual))
-    client.CreateGC(context, drawable, { foreground: BLACK, graphicsExposures: 0 })
-    client.PolyFillRectangle(drawable, context, [0, 0, size.width, size.height])
+    client.CreateGC(context, drawable, { graphicsExposures: 0 })
     damage.Create(watch, window, damage.ReportLevel.NonEmpty)
 
     const picture = new WindowPicture(
       display, window, extensions, visual, size, drawable, context, watch, target, onGone)
     picture.follow()
     await picture.takeContent()
+    await picture.takeGround()
     await picture.readPopups()
     return picture
   }
@@ -83,13 +89,14 @@ export class WindowPicture {
   /** The server lets go of the rest when the connection closes. */
   close(): void {
     if (this.copyTimer) clearTimeout(this.copyTimer)
+    if (this.groundTimer) clearTimeout(this.groundTimer)
     for (const release of this.releases.splice(0)) release()
   }
 
   private follow(): void {
     this.releases.push(this.display.onEvent((event) => {
       if (event.name === 'DamageNotify' && (event.damage === this.damage || this.popups.hold(event.damage as number))) return this.copySoon()
-      if (structureEvents.has(event.name)) this.lookForPopups()
+      if (structureEvents.has(event.name)) void this.lookForPopups()
       if (event.wid !== this.window && event.wid1 !== this.window) return
       if (event.name === 'DestroyNotify') this.onGone()
       // Each size and each showing of the window has its content in a pixmap of its own.
@@ -99,15 +106,6 @@ export class WindowPicture {
         if (outer && (event.width !== outer.width || event.height !== outer.height)) this.renewContent()
       }
     }))
-  }
-
-  private lookForPopups(): void {
-    if (this.looksAgain) return
-    this.looksAgain = true
-    this.looking = this.looking.then(() => {
-      this.looksAgain = false
-      return this.readPopups()
-    }).catch(() => {})
   }
 
   private async readPopups(): Promise<void> {
@@ -137,29 +135,56 @@ export class WindowPicture {
     const area = { ...visible, x: visible.x + borderWidth, y: visible.y + borderWidth }
     this.content = { pixmap, area, outer: { width: whole.width - 2 * borderWidth, height: whole.height - 2 * borderWidth } }
     const place = placeWindow(area, this.size)
-    client.PolyFillRectangle(this.drawable, this.context, [0, 0, this.size.width, this.size.height])
-    if (place.width < area.width) this.prepareScaling(pixmap, area, place)
-    this.copy()
+    this.prepareSource(pixmap, area, place)
+    if (this.groundTimer) clearTimeout(this.groundTimer)
+    this.groundTimer = setTimeout(() => {
+      this.groundTimer = null
+      this.takeGround().catch(() => {})
+    }, DRAWN_MS)
+    this.copy({ withGround: true })
+  }
+
+  /** Once for each size: a ground that followed the window's colours would flicker. */
+  private async takeGround(): Promise<void> {
+    const { content, display: { client }, extensions: { render } } = this
+    if (!content) return
+    const { pixmap, area } = content
+    const scale = placeWindow(area, this.size).width / area.width
+    const { colour, corners } = await readGround(this.display, pixmap, area, scale < 1 ? Math.ceil(1 / scale) : 0)
+    if (content !== this.content) return
+    if (this.corners) render.FreePicture(this.corners.picture)
+    this.corners = null
+    if (corners) {
+      const { reach, pixels } = corners
+      const [sheet, context, picture] = [client.AllocID(), client.AllocID(), client.AllocID()]
+      client.CreatePixmap(sheet, this.drawable, 32, 2 * reach, 2 * reach)
+      client.CreateGC(context, sheet, {})
+      client.PutImage(Z_PIXMAP, sheet, context, 2 * reach, 2 * reach, 0, 0, 0, 32, pixels)
+      render.CreatePicture(picture, sheet, render.findVisualFormat(this.visual))
+      client.FreeGC(context)
+      client.FreePixmap(sheet)
+      this.corners = { picture, reach }
+    }
+    client.ChangeGC(this.context, { foreground: colour })
+    this.copy({ withGround: true })
   }
 
   private letGoOfContent(): void {
-    if (this.scaledSource !== null) {
-      this.extensions.render.FreePicture(this.scaledSource)
-      this.scaledSource = null
-    }
+    if (this.source !== null) this.extensions.render.FreePicture(this.source)
+    this.source = null
     if (this.content) this.display.client.FreePixmap(this.content.pixmap)
     this.content = null
   }
 
-  private prepareScaling(pixmap: number, from: Rectangle, to: PictureSize): void {
+  private prepareSource(pixmap: number, from: Rectangle, to: PictureSize): void {
     const { render } = this.extensions
     const { client } = this.display
     const source = client.AllocID()
     render.CreatePicture(source, pixmap, render.findVisualFormat(this.visual))
     render.SetPictureTransform(source, [
       from.width / to.width, 0, from.x, 0, from.height / to.height, from.y, 0, 0, 1])
-    render.SetPictureFilter(source, 'good', [])
-    this.scaledSource = source
+    if (to.width < from.width) render.SetPictureFilter(source, 'good', [])
+    this.source = source
   }
 
   private copySoon(): void {
@@ -169,21 +194,43 @@ export class WindowPicture {
     this.copyTimer = setTimeout(() => this.copy(), wait)
   }
 
-  private copy(): void {
+  private copy({ withGround = false } = {}): void {
     this.copyTimer = null
     if (!this.content || !this.display.isOpen) return
     this.lastCopyAt = performance.now()
     const { pixmap, area } = this.content
     const place = placeWindow(area, this.size)
-    // First ask for the next change, then copy: nothing drawn in between is missed.
-    this.extensions.damage.Subtract(this.damage, 0, 0)
-    if (this.scaledSource !== null) {
-      const { render } = this.extensions
-      render.Composite(render.PictOp.Src, this.scaledSource, 0, this.target, 0, 0, 0, 0, place.x, place.y, place.width, place.height)
-    } else {
-      this.display.client.CopyArea(
-        pixmap, this.drawable, this.context, area.x, area.y, place.x, place.y, place.width, place.height)
+    const { display: { client }, extensions: { damage, render }, drawable, context, target } = this
+    // In one message, and nothing in between: no window is filmed without its corners or its menu.
+    client.stream.cork()
+    client.GrabServer()
+    try {
+      if (withGround) client.PolyFillRectangle(drawable, context, [0, 0, this.size.width, this.size.height])
+      // First ask for the next change, then copy: nothing drawn in between is missed.
+      damage.Subtract(this.damage, 0, 0)
+      // Where a window has drawn nothing yet it is see-through, and the ground is seen.
+      const operation = this.groundTimer ? render.PictOp.Over : render.PictOp.Src
+      if (this.groundTimer || place.width < area.width) {
+        render.Composite(operation, this.source, 0, target, 0, 0, 0, 0, place.x, place.y, place.width, place.height)
+      } else client.CopyArea(pixmap, drawable, context, area.x, area.y, place.x, place.y, place.width, place.height)
+      this.drawCorners(place, place.width / area.width)
+      this.popups.draw(target, { ...area, ...this.corner }, place, place.width / area.width)
+    } finally {
+      client.UngrabServer()
+      client.stream.uncork()
     }
-    this.popups.draw(this.target, { ...area, ...this.corner }, place, place.width / area.width)
+  }
+
+  private drawCorners(place: Rectangle, scale: number): void {
+    if (!this.corners) return
+    const { extensions: { render }, corners: { picture, reach } } = this
+    const side = Math.round(reach * scale)
+    render.SetPictureTransform(picture, [1 / scale, 0, 0, 0, 1 / scale, 0, 0, 0, 1])
+    for (const right of [0, 1]) {
+      for (const low of [0, 1]) {
+        const [x, y] = [place.x + right * (place.width - side), place.y + low * (place.height - side)]
+        render.Composite(render.PictOp.Over, picture, 0, this.target, right * side, low * side, 0, 0, x, y, side, side)
+      }
+    }
   }
 }
