@@ -11,7 +11,7 @@ export function standInEditor(given: Partial<NarrationEditor> = {}) {
       return () => void listeners.delete(listener)
     },
     playheadSec: 0, isPlaying: false, firstPictureSec: 0, timelineDurationSec: 40, videoDurationSec: 40, isCutOrPaced: false, canBePaced: true, isPaced: false, zoomRegions: [],
-    narrationOnTimeline: null, isNarrationMuted: false, narrationVolume: 1, heardSpokenTrack: null, avatar: defaultAvatarOverlay, avatarRegions: [], avatarClip: null, isAvatarOutdated: false,
+    narrationOnTimeline: null, isNarrationMuted: false, narrationVolume: 1, heardSpokenTrack: null, avatar: defaultAvatarOverlay, avatarRegions: [], avatarClips: [], isAvatarOutdated: false,
     seek: vi.fn(), togglePlay: vi.fn(), captureFrame: vi.fn<NarrationEditor['captureFrame']>(async () => null), muteRecording: vi.fn(),
     muteSpokenTrack: vi.fn(), startAction: vi.fn(), addNarration: vi.fn(), applyAutoPace: vi.fn<NarrationEditor['applyAutoPace']>(() => ({ ok: true })), resetToOriginal: vi.fn(),
     muteNarration: vi.fn(), setNarrationVolume: vi.fn(), showAvatarClip: vi.fn(), showAvatarLook: vi.fn(), openAvatarPanel: vi.fn(), placeAvatar: vi.fn(), addSpotlight: vi.fn(), removeSpotlight: vi.fn(),

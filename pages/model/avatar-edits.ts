@@ -15,14 +15,19 @@ export const showAvatarClip = (document: EditorDocument, clip: AvatarClip): Edit
     ? document
     : edit(document, { avatar: { ...document.avatar, ...clip, enabled: true } })
 
+/** Adds a clip to those that have been made for the recording. One that arrives again stays one. */
+export const withNewClip = (clips: readonly AvatarClip[], clip: AvatarClip): AvatarClip[] =>
+  [...clips.filter(({ sourcePath }) => sourcePath !== clip.sourcePath), clip]
+
 /**
  * Shows somebody of the library: by their clip where there is one, else by their picture. A clip has been paid for, and
  * whoever presses its own person again must not lose it.
  */
-export function showAvatarLook(document: EditorDocument, { id, previewUrl }: AvatarLook, lastClip: AvatarClip | null): EditorDocument {
+export function showAvatarLook(document: EditorDocument, { id, previewUrl }: AvatarLook, clips: readonly AvatarClip[]): EditorDocument {
   const { avatar } = document
   if (avatar.enabled && avatar.sourcePath !== null && avatar.lookId === id) return document
-  if (lastClip?.lookId === id) return showAvatarClip(document, lastClip)
+  const clip = clips.findLast(({ lookId }) => lookId === id)
+  if (clip) return showAvatarClip(document, clip)
   return edit(document, { avatar: patched(avatar, { ...nobody, lookId: id, previewUrl, enabled: previewUrl !== null }) })
 }
 

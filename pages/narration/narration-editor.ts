@@ -31,8 +31,8 @@ export interface NarrationEditor {
   readonly heardSpokenTrack: 'mic' | 'mixed' | null
   readonly avatar: AvatarOverlay
   readonly avatarRegions: readonly AvatarSpotlightRegion[]
-  /** The last one of this recording, which the video may not show any more. */
-  readonly avatarClip: AvatarClip | null
+  /** The clips that were made for this recording, the newest last. The video shows one at most. */
+  readonly avatarClips: readonly AvatarClip[]
   /** The avatar speaks an earlier take than the one on the timeline. */
   readonly isAvatarOutdated: boolean
 
@@ -50,8 +50,8 @@ export interface NarrationEditor {
   resetToOriginal(): void
   muteNarration(isMuted: boolean): void
   setNarrationVolume(volume: number): void
-  /** Puts the last clip on the video again. */
-  showAvatarClip(): void
+  /** Puts a clip on the video again. */
+  showAvatarClip(clip: AvatarClip): void
   /** Shows somebody of the avatar service's library. */
   showAvatarLook(look: Pick<AvatarLook, 'id' | 'previewUrl'>): void
   openAvatarPanel(): void

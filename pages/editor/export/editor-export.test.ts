@@ -108,7 +108,7 @@ test('who has cancelled a film while its place was asked for is told nothing of 
 test('whoever chose a person and had no clip made yet is told that the film has nobody', async () => {
   const saved = vi.spyOn(silentExport, 'saved')
   const { session, begin } = openEditor()
-  session.commit((document) => showAvatarLook(document, { id: 'office', previewUrl: 'https://example.com/office.jpg' }, null))
+  session.commit((document) => showAvatarLook(document, { id: 'office', previewUrl: 'https://example.com/office.jpg' }, []))
   host.finalizeExportedVideo.mockResolvedValueOnce({ success: true, path: '/films/Offer.mp4' })
   const { ended } = await begin()
   finish(film)

@@ -33,7 +33,7 @@ export function narrationEditor(session: EditorSession, transport: Transport): N
     get heardSpokenTrack() { return heardSpokenTrack(session.state.document) },
     get avatar() { return session.state.document.avatar },
     get avatarRegions() { return session.state.document.avatarRegions },
-    get avatarClip() { return session.state.avatarClip },
+    get avatarClips() { return session.state.avatarClips },
     get isAvatarOutdated() { return speaksEarlierTake(session.state.document.avatar, session.state.document) },
 
     seek: (seconds) => transport.seek(timelineMs(seconds * 1000)),
@@ -54,11 +54,8 @@ export function narrationEditor(session: EditorSession, transport: Transport): N
     resetToOriginal: () => session.commit((document) => resetClipsToOriginal(document, durationMs())),
     muteNarration: (isMuted) => session.setNarrationMuted(isMuted),
     setNarrationVolume: (volume) => session.commit((document) => setNarrationVolume(document, volume)),
-    showAvatarClip() {
-      const { avatarClip } = session.state
-      if (avatarClip) session.commit((document) => showAvatarClip(document, avatarClip))
-    },
-    showAvatarLook: (look) => session.commit((document) => showAvatarLook(document, look, session.state.avatarClip)),
+    showAvatarClip: (clip) => session.commit((document) => showAvatarClip(document, clip)),
+    showAvatarLook: (look) => session.commit((document) => showAvatarLook(document, look, session.state.avatarClips)),
     openAvatarPanel: () => session.show('avatar'),
     placeAvatar: (placing) => session.placeAvatar(placing),
     addSpotlight: (atMs) => session.commit((document) => addSpotlight(document, atMs)),

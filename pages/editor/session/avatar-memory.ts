@@ -1,7 +1,7 @@
 // The avatar belongs to its recording and is kept beside it: no project file holds it.
 
 import type { ReadyAvatar } from '../../narration/avatar/avatars'
-import { showAvatarClip } from '../../model/avatar-edits'
+import { showAvatarClip, withNewClip } from '../../model/avatar-edits'
 import { normalizeAvatarOverlay, type AvatarClip, type AvatarOverlay, type AvatarSpotlightRegion } from '../../model/bubble'
 import { normalizeRegions } from '../../model/region'
 import { isFiniteNumber, recordOrEmpty } from '../../model/values'
@@ -15,19 +15,20 @@ const clipOf = ({ sourcePath, takePath, lookId, previewUrl, shape }: AvatarOverl
   sourcePath === null ? null : { sourcePath, takePath, lookId, previewUrl, shape }
 
 export function readAvatar(recordingPath: string): KeptAvatar {
-  const { overlay, regions, clip } = recordOrEmpty(readRecordingNote(recordingPath, 'avatar'))
+  const { overlay, regions, clips } = recordOrEmpty(readRecordingNote(recordingPath, 'avatar'))
   const stored = normalizeAvatarOverlay(overlay)
   const newClip = readRecordingNote(recordingPath, 'avatarClip')
   const avatar = typeof newClip === 'string' && newClip !== '' ? { ...stored, enabled: true, sourcePath: newClip, takePath: null } : stored
+  const kept = (Array.isArray(clips) ? clips : [avatar]).map((clip) => clipOf(normalizeAvatarOverlay(clip)))
   return {
     avatar,
     avatarRegions: normalizeRegions<AvatarSpotlightRegion>(regions, () => ({})),
-    avatarClip: clipOf(normalizeAvatarOverlay(clip)) ?? clipOf(avatar),
+    avatarClips: kept.filter((clip) => clip !== null),
   }
 }
 
-function keepAvatar(recordingPath: string, { avatar, avatarRegions, avatarClip }: KeptAvatar): void {
-  writeRecordingNote(recordingPath, 'avatar', { overlay: avatar, regions: avatarRegions, clip: avatarClip })
+function keepAvatar(recordingPath: string, { avatar, avatarRegions, avatarClips }: KeptAvatar): void {
+  writeRecordingNote(recordingPath, 'avatar', { overlay: avatar, regions: avatarRegions, clips: avatarClips })
   if (readRecordingNote(recordingPath, 'avatarClip') !== null) writeRecordingNote(recordingPath, 'avatarClip', null)
 }
 
@@ -39,9 +40,9 @@ export function isAvatarClipStale(createdMs: number | null | undefined, recordin
 
 /** To be awaited before a recording opens with its avatar. */
 export async function forgetStaleAvatar(recordingPath: string): Promise<void> {
-  const { avatarClip } = readAvatar(recordingPath)
-  if (!avatarClip) return
-  const answer = await pageObjects.appApi?.avatarClipCreatedAt(avatarClip.sourcePath).catch(() => null)
+  const newest = readAvatar(recordingPath).avatarClips.at(-1)
+  if (!newest) return
+  const answer = await pageObjects.appApi?.avatarClipCreatedAt(newest.sourcePath).catch(() => null)
   if (!isAvatarClipStale(answer?.createdMs, recordingPath)) return
   writeRecordingNote(recordingPath, 'avatar', null)
   writeRecordingNote(recordingPath, 'avatarClip', null)
@@ -51,23 +52,23 @@ export async function forgetStaleAvatar(recordingPath: string): Promise<void> {
 export function takeReadyAvatar(session: EditorSession, { recordingPath, clip }: ReadyAvatar): void {
   const { work, isSwitching } = session.state
   if (work?.sourcePath === recordingPath) {
-    session.store.setState({ avatarClip: clip })
+    session.store.setState(({ avatarClips }) => ({ avatarClips: withNewClip(avatarClips, clip) }))
     // Nobody has pressed anything just now: the clip is a step of its own.
     session.startAction()
     session.commit((document) => showAvatarClip(document, clip))
     if (!isSwitching) return
   }
   const kept = readAvatar(recordingPath)
-  keepAvatar(recordingPath, { ...kept, avatar: { ...kept.avatar, ...clip, enabled: true }, avatarClip: clip })
+  keepAvatar(recordingPath, { ...kept, avatar: { ...kept.avatar, ...clip, enabled: true }, avatarClips: withNewClip(kept.avatarClips, clip) })
 }
 
 /** Keeps what becomes of the open recording's avatar. Answers how to end it. */
 export function followAvatar(session: EditorSession): () => void {
-  return session.store.subscribe(({ document: { avatar, avatarRegions }, avatarClip, work, openings }, before) => {
-    const isSame = avatar === before.document.avatar && avatarRegions === before.document.avatarRegions && avatarClip === before.avatarClip
+  return session.store.subscribe(({ document: { avatar, avatarRegions }, avatarClips, work, openings }, before) => {
+    const isSame = avatar === before.document.avatar && avatarRegions === before.document.avatarRegions && avatarClips === before.avatarClips
     if (!work || isSame || openings !== before.openings) return
     // Where the next avatar will stand is nothing to keep with a recording that has none.
     const isKept = readRecordingNote(work.sourcePath, 'avatar') !== null
-    if (isKept || avatar.enabled || avatarRegions.length > 0) keepAvatar(work.sourcePath, { avatar, avatarRegions, avatarClip })
+    if (isKept || avatar.enabled || avatarRegions.length > 0) keepAvatar(work.sourcePath, { avatar, avatarRegions, avatarClips })
   })
 }

@@ -52,7 +52,7 @@ export interface SourceAudioFile {
 }
 
 /** The avatar of a recording as it is kept beside it. */
-export interface KeptAvatar extends Pick<EditorDocument, 'avatar' | 'avatarRegions'>, Pick<SessionState, 'avatarClip'> {}
+export interface KeptAvatar extends Pick<EditorDocument, 'avatar' | 'avatarRegions'>, Pick<SessionState, 'avatarClips'> {}
 
 interface OpenedContent {
   work: OpenedWork
@@ -93,8 +93,8 @@ export interface SessionState {
   videoSize: VideoSize | null
   isPreviewReady: boolean
   isNarrationMuted: boolean
-  /** The avatar's last clip, which the film may not show any more. */
-  avatarClip: AvatarClip | null
+  /** The clips that were made for this recording, the newest last. The film shows one at most. */
+  avatarClips: readonly AvatarClip[]
   /** The recording's own sound is off while a narration is tried beside it. */
   narrationPreviewMuted: boolean
   /** How long the films are that stand for a card, by their paths, as far as that is known. */
@@ -129,7 +129,7 @@ export const voicesOf = ({ isNarrationMuted, document: { avatar } }: Pick<Sessio
 
 /** Of a recording that has just been opened little is known yet. */
 const justOpened = () => ({
-  loadError: null, durationSec: 0, videoSize: null, isPreviewReady: false, isNarrationMuted: false, narrationPreviewMuted: false, avatarClip: null,
+  loadError: null, durationSec: 0, videoSize: null, isPreviewReady: false, isNarrationMuted: false, narrationPreviewMuted: false, avatarClips: [],
   cardClipLengthsMs: {}, arriving: [], sourceAudioTracks: [], areZoomsMuted: false, cursorTelemetry: [], cursorTelemetrySourcePath: null,
   awaitsAutoZooms: false,
 } satisfies Partial<SessionState>)
@@ -348,7 +348,7 @@ export class EditorSession {
       saved: storedStateOf(document),
       arriving,
       awaitsAutoZooms,
-      avatarClip: avatar?.avatarClip ?? null,
+      avatarClips: avatar?.avatarClips ?? [],
     })
     // The next recording starts with the look of this project.
     if (this.keepsPreferences && work.isStored) saveEditorPreferencesSoon(state as Partial<EditorPreferences>)

@@ -247,8 +247,18 @@ describe('the avatar of a recording', () => {
     await library.open('b')
     await library.open('a')
     expect([shown(), session.state.history.past]).toEqual([[false, null], []])
-    press(() => editor.showAvatarClip())
+    press(() => editor.showAvatarClip(editor.avatarClips[0]!))
     expect(shown()).toEqual([true, '/avatars/1.mp4'])
+
+    // Nor does a clip of another look, and of several with the same look the newest is shown.
+    for (const [name, id] of [['2', 'red'], ['3', 'red']] as const) takeReadyAvatar(session, { recordingPath: '/r/a.mp4', clip: clip(name, id) })
+    await library.open('b')
+    await library.open('a')
+    expect([shown(), editor.avatarClips.map(({ sourcePath }) => sourcePath)]).toEqual([[true, '/avatars/3.mp4'], ['/avatars/1.mp4', '/avatars/2.mp4', '/avatars/3.mp4']])
+    for (const [id, name] of [['office', '1'], ['red', '3']] as const) {
+      press(() => editor.showAvatarLook(look(id)))
+      expect(shown()).toEqual([true, `/avatars/${name}.mp4`])
+    }
     expect(JSON.stringify(host.files)).not.toContain('avatar')
   })
 

@@ -126,14 +126,15 @@ test('a clip that takes its time goes to its own recording, and a failure is tol
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
-test('the clip can be put on the video again, and the panel says when it speaks an earlier voice', async () => {
+test('each clip can be put on the video again, and the panel says when it speaks an earlier voice', async () => {
   const change = show()
-  change({ avatarClip: { sourcePath: '/avatars/avatar-1.mp4', takePath: '/narrations/0.wav', lookId: null, previewUrl: null, shape: 'box' } })
+  const clips = ['1', '2'].map((name) => ({ sourcePath: `/avatars/avatar-${name}.mp4`, takePath: '/narrations/0.wav', lookId: null, previewUrl: null, shape: 'box' as const }))
+  change({ avatarClips: clips, avatar: { ...film.avatar, enabled: true, sourcePath: clips[1]!.sourcePath } })
   await button('Put on the video').click()
-  expect(film.showAvatarClip).toHaveBeenCalledOnce()
+  expect(film.showAvatarClip).toHaveBeenCalledExactlyOnceWith(clips[0])
   const notice = page.getByText('The avatar still speaks the earlier voice.')
   await expect.element(notice).not.toBeInTheDocument()
-  change({ avatar: { ...film.avatar, enabled: true, sourcePath: '/avatars/avatar-1.mp4' }, isAvatarOutdated: true })
+  change({ avatarClips: clips.slice(0, 1), avatar: { ...film.avatar, enabled: true, sourcePath: clips[0]!.sourcePath }, isAvatarOutdated: true })
   await expect.element(notice).toBeVisible()
   await expect.element(button('Put on the video')).not.toBeInTheDocument()
 })

@@ -1,6 +1,7 @@
 import { UserFocusIcon, UserSoundIcon, WarningIcon } from '@phosphor-icons/react'
 import { useEffect } from 'react'
 import { useMediaUrl } from '../../media/use-media-url'
+import type { AvatarClip } from '../../model/bubble'
 import { pathBaseName } from '../../model/wording'
 import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
@@ -44,7 +45,7 @@ export function AvatarView() {
         </div>
         <TierChoice />
         <PlacingSettings />
-        <ClipPreview />
+        <Clips />
       </div>
       <GenerateFooter />
     </div>
@@ -91,21 +92,32 @@ function TierChoice() {
   )
 }
 
-function ClipPreview() {
-  const { editor } = useNarrationPanel()
-  const clipPath = useFilm(({ avatarClip }) => avatarClip?.sourcePath ?? null)
-  const isOnVideo = useFilm(({ avatar }) => avatar.enabled && avatar.sourcePath === clipPath)
+/** Each clip has been paid for, so all of them stay at hand, the newest first. */
+function Clips() {
+  const clips = useFilm(({ avatarClips }) => avatarClips)
   const isGenerating = useNarrationWork((state) => state.avatar.isGenerating)
   const t = useTexts()
-  const url = useMediaUrl(clipPath)
-  if (!clipPath || !url || isGenerating) return null
+  if (clips.length === 0 || isGenerating) return null
   return (
-    <section aria-label={t('avatar.preview')} className="grid justify-items-start gap-2">
-      <h3 className="text-[13px] font-semibold">{t('avatar.preview')}</h3>
-      <video key={url} src={url} controls preload="metadata" crossOrigin="anonymous" className="max-h-72 w-full rounded-xl bg-muted" />
-      {!isOnVideo && <Button variant="outline" onClick={() => editor.showAvatarClip()}>{t('avatar.showClip')}</Button>}
-      <Button variant="ghost" size="sm" onClick={() => void pageObjects.appApi?.revealInFolder(clipPath).catch(() => {})}>{t('avatar.reveal')}</Button>
+    <section aria-label={t('avatar.preview')} className="grid gap-4">
+      <h3 className="-mb-2 text-[13px] font-semibold">{t('avatar.preview')}</h3>
+      {clips.toReversed().map((clip) => <ClipPreview key={clip.sourcePath} clip={clip} />)}
     </section>
+  )
+}
+
+function ClipPreview({ clip }: { clip: AvatarClip }) {
+  const { editor } = useNarrationPanel()
+  const isOnVideo = useFilm(({ avatar }) => avatar.enabled && avatar.sourcePath === clip.sourcePath)
+  const t = useTexts()
+  const url = useMediaUrl(clip.sourcePath)
+  if (!url) return null
+  return (
+    <div className="grid justify-items-start gap-2">
+      <video key={url} src={url} controls preload="metadata" crossOrigin="anonymous" className="max-h-72 w-full rounded-xl bg-muted" />
+      {!isOnVideo && <Button variant="outline" onClick={() => editor.showAvatarClip(clip)}>{t('avatar.showClip')}</Button>}
+      <Button variant="ghost" size="sm" onClick={() => void pageObjects.appApi?.revealInFolder(clip.sourcePath).catch(() => {})}>{t('avatar.reveal')}</Button>
+    </div>
   )
 }
 
