@@ -116,6 +116,8 @@ function expectSoundsOnTheirPictures(before: EditorDocument, after: EditorDocume
     }
     if (name === 'trim to end' || (name === 'move' && then.kind === 'cut out' && !now)) continue
     expect(now && now.endMs - now.startMs, `the length of ${sound.id}`).toBe(sound.endMs - sound.startMs)
+    // What was silent behind the end stays where it is, unless its clip is moved.
+    if (now!.startMs === sound.startMs && then.kind === 'behind the end') continue
     // Trimming leaves room in which a sound waits for its footage.
     if (now!.startMs === sound.startMs && !['speed', 'drag the end', 'move'].includes(name)) continue
     // The footage that was trimmed off there is back, and the recording has no more than this.

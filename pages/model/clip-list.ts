@@ -3,7 +3,7 @@ import type { AudioRegion } from './audio'
 import type { AvatarSpotlightRegion } from './bubble'
 import type { ClipRegion } from './clip'
 import { clipSpeed, roundingRestMs } from './clip'
-import { mapClipSegments, regionsToSource, regionsToTimeline } from './clip-map'
+import { mapClipSegments, regionsToSource, regionsToTimeline, timelineEndMs } from './clip-map'
 import type { EdgeRounding, Region, Span, SpeedRegion } from './region'
 import { moveRegion, outwards, sortByStart, spansOverlap, toNearest } from './region'
 import { carrySounds, cutSounds } from './sound-places'
@@ -101,13 +101,17 @@ export function deleteClipsRipple({ clips: deleted, ...lists }: RippledLists & {
 export type FootageLists = Omit<RippledLists, 'speedRegions'>
 
 /** Takes everything along to the new clips. `follow` says where the footage under a time of the old ones is now. */
-export const followFootage = (lists: FootageLists, clipRegions: Clips, follow: (timeMs: number) => number): FootageLists => ({
-  clipRegions,
-  zoomRegions: moveEdges(lists.zoomRegions, follow),
-  avatarRegions: moveEdges(lists.avatarRegions, follow),
-  annotationRegions: lists.annotationRegions.flatMap((annotation) => moveEdges([annotation], follow, annotation.type === 'blur' ? outwards : toNearest)),
-  audioRegions: carrySounds(lists.audioRegions, lists.clipRegions, clipRegions, ({ startMs }) => follow(startMs)),
-})
+export function followFootage(lists: FootageLists, clipRegions: Clips, follow: (timeMs: number) => number): FootageLists {
+  const oldEndMs = timelineEndMs(lists.clipRegions, 0)
+  return {
+    clipRegions,
+    zoomRegions: moveEdges(lists.zoomRegions, follow),
+    avatarRegions: moveEdges(lists.avatarRegions, follow),
+    annotationRegions: lists.annotationRegions.flatMap((annotation) => moveEdges([annotation], follow, annotation.type === 'blur' ? outwards : toNearest)),
+    // Earlier versions have left sounds behind the end of a video that was made faster: at its old speed they lie right again.
+    audioRegions: carrySounds(lists.audioRegions, lists.clipRegions, clipRegions, ({ startMs }) => (startMs < oldEndMs ? follow(startMs) : startMs)),
+  }
+}
 
 /**
  * Plays a clip at another speed. It keeps its footage, later clips follow its end, and all that lies on the timeline stays

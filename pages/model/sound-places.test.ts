@@ -68,6 +68,7 @@ describe('a sound begins with its picture and keeps its length', () => {
     ['with a clip of another speed', [[0, 30], [30, 60]], [[10, 20], [40, 50, 1]], [speed(1, 2)], [[5, 15], [25, 35, 1]]],
     ['brought together by a speed, the later one goes to a free row', whole, [[0, 10], [12, 20], [24, 30], [3, 6, 1]], [speed(1, 4)], [[0, 10], [3, 11, 2], [6, 12, 1], [0.75, 3.75, 1]]],
     ['whoever tries a speed and goes back has lost nothing', whole, [[0, 10], [12, 20]], [speed(1, 4), speed(1, 1)], [[0, 10], [12, 20, 1]]],
+    ['one that an earlier version left behind the end is with its picture again at the old speed', [[0, 30, 0, 2]], [[45, 55]], [speed(1, 1)], [[45, 55]]],
     ['a narration stays over music on its row', whole, [[0, 10, 0, 'narration'], [12, 20]], [speed(1, 4)], [[0, 10], [3, 11]]],
     ['with a speed point that is dragged', whole, [[15, 20], [45, 50, 1]], [speedPoint(30), drag(1, 0, 15)], [[7.5, 12.5], [37.5, 42.5, 1]]],
     ['with the end of a clip that is dragged', [[0, 30], [30, 60]], [[10, 20], [40, 50]], [drag(1, 0, 15)], [[5, 15], [25, 35]]],
