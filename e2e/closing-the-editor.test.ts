@@ -86,7 +86,7 @@ type Wish = keyof typeof wishes
 
 const isOpen = async (kind: PageKind) => (await application!.findPage(kind)) !== null
 
-test('what the editor puts down as its window closes arrives, however long that takes it', async () => {
+test.each(['close', 'home', 'quit'] as const)('what the editor puts down as its window closes (%s) arrives, however long that takes it', async (wish) => {
   onTestFinished(async () => {
     await application?.stop()
     application = null
@@ -100,7 +100,7 @@ test('what the editor puts down as its window closes arrives, however long that 
     window.appApi!.setHasUnsavedChanges(false)
     await window.appApi!.getPlatform()
   })
-  await wishes.close()
+  await wishes[wish](editor)
   await waitFor('its last words', () => readFileSync(join(application!.userDataDir, 'app-settings.json'), 'utf8').includes('heard'), { timeoutMs: 20_000 })
 })
 

@@ -1,5 +1,5 @@
 import { createHook } from 'node:async_hooks'
-import { execFile } from 'node:child_process'
+import { execFile, type ChildProcess } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { request } from 'node:http'
 import { promisify } from 'node:util'
@@ -566,6 +566,15 @@ test('the host is idle when nothing happens', async () => {
     return calls < 5
   })
   counter.disable()
+})
+
+test('a page engine that is stuck is ended a few seconds after the desktop', async () => {
+  const stuck = await startTestDesktop(screen)
+  await stuck.open()
+  const engine = await (stuck.desktop as unknown as { engine: Promise<{ process: ChildProcess }> }).engine
+  engine.process.kill('SIGSTOP')
+  await stuck.stop()
+  expect(engine.process.signalCode).toBe('SIGKILL')
 })
 
 test('a machine without a screen gets one of its own, which others cannot look at and which goes with the desktop', async () => {

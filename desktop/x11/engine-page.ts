@@ -25,8 +25,14 @@ export interface PageEvents {
  */
 const KEEP_SIZE = 'addEventListener("wheel", (event) => { if (event.ctrlKey) event.preventDefault() }, { passive: false });'
 
-/** A page that hangs is not waited for any longer. */
+/** A page that hangs is not waited for any longer, nor is an engine. */
 const LAST_WORDS_MS = 3000
+
+async function forAWhile(work: Promise<unknown>): Promise<void> {
+  let impatient: NodeJS.Timeout | undefined
+  await Promise.race([work.catch(() => {}), new Promise((resolve) => { impatient = setTimeout(resolve, LAST_WORDS_MS) })])
+  clearTimeout(impatient)
+}
 
 /** What the engine is told about one page, and what it tells. */
 export class EnginePage {
@@ -78,15 +84,8 @@ export class EnginePage {
    * little on a busy machine.
    */
   async close({ hangs = false } = {}): Promise<void> {
-    if (!this.isLoading && !this.isCrashed && !hangs) {
-      let impatient: NodeJS.Timeout | undefined
-      await Promise.race([
-        this.read('dispatchEvent(new Event("pagehide")); undefined').catch(() => {}),
-        new Promise((resolve) => { impatient = setTimeout(resolve, LAST_WORDS_MS) }),
-      ])
-      clearTimeout(impatient)
-    }
-    await this.pipe.call('Target.closeTarget', { targetId: this.target }).catch(() => {})
+    if (!this.isLoading && !this.isCrashed && !hangs) await forAWhile(this.read('dispatchEvent(new Event("pagehide")); undefined'))
+    await forAWhile(this.pipe.call('Target.closeTarget', { targetId: this.target }))
   }
 
   reload(url: string): void {

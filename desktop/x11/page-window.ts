@@ -49,6 +49,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
   )
   private readonly listeners: Listeners = {}
   private readonly releases: Release[] = []
+  /** What the page needs for as long as it puts down what it holds. */
+  private readonly lastReleases: Release[] = []
   /** Events that came before the window was handed over. */
   private early: (() => void)[] | null = []
   private readonly page: EnginePage
@@ -132,6 +134,11 @@ export class PageWindow implements DesktopWindow, PageWishes {
   /** For whoever set something up for this window; unlike 'closed' it does not wait for the window to be handed over. */
   onceGone(release: Release): void {
     this.releases.push(release)
+  }
+
+  /** The same for what the page itself still needs after its window has gone. */
+  oncePageIsGone(release: Release): void {
+    this.lastReleases.push(release)
   }
 
   /** Called when whoever asked for the window has it and could subscribe. */
@@ -401,7 +408,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
     // Compositors let closed windows fade away.
     if (this.options.transparent) this.window?.setOutline([])
     this.window?.hide()
-    this.around.beforeEnd(this.page.close({ hangs }))
+    const lastReleases = this.lastReleases.splice(0)
+    this.around.beforeEnd(this.page.close({ hangs }).finally(() => lastReleases.forEach((release) => release())))
     this.die()
   }
 
@@ -409,7 +417,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
   die(): void {
     if (this.gone) return
     this.gone = true
-    for (const release of this.releases.splice(0)) release()
+    for (const release of [...this.releases.splice(0), ...this.lastReleases.splice(0)]) release()
     this.page.end()
     this.window?.forget()
     this.window = null

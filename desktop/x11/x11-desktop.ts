@@ -103,7 +103,7 @@ class X11Desktop implements Desktop, DocumentWindows {
     const window = this.createWindow(engine, options)
     this.open.push(window)
     const { secret, release } = this.pages.admit(window, window)
-    window.onceGone(release)
+    window.oncePageIsGone(release)
     const settings: PageSettings = { secret, origin: this.pages.origin, cut: options.transparent === true }
     await this.bringUp(engine, window, `{const pageSettings=${JSON.stringify(settings)};${this.script}\n}`, (response) =>
       response.writeHead(302, { location: options.url, 'cache-control': 'no-store' }).end())

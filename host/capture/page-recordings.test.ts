@@ -29,7 +29,7 @@ function openPage(): { page: DesktopWindow; goAway: () => void } {
     listeners.add(listener)
     return () => listeners.delete(listener)
   }
-  return { page: { on } as unknown as DesktopWindow, goAway: () => listeners.forEach((listener) => listener()) }
+  return { page: { on, isGone: () => false } as unknown as DesktopWindow, goAway: () => listeners.forEach((listener) => listener()) }
 }
 
 function* piecesOf(bytes: Buffer, size: number): Generator<Buffer> {

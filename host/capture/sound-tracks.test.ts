@@ -205,7 +205,7 @@ test('a narration that broke off after a pause is rescued in step with the film'
   // Its first sound came 1.3 s after the start; the second beep fell into the pause.
   const recorded = recordBeeps([700, 1700, 2700], 4000)
   let crash = () => {}
-  const page = { on: (_name: string, listener: () => void) => ((crash = listener), () => {}) } as unknown as DesktopWindow
+  const page = { isGone: () => false, on: (_name: string, listener: () => void) => ((crash = listener), () => {}) } as unknown as DesktopWindow
   setRunningCapture({ videoPath: video, startedAtMs: 0, windowPicture: null })
   try {
     const { recordingId } = await openMicrophoneRecording(page, { leadMs: 1000 })
@@ -227,7 +227,7 @@ test('a narration is on disk while it is recorded, whatever ends its page or the
   const arriving = at('recording-1000000000001.mic.source.webm.tmp')
   const narrationFiles = async () => (await readdir(folder)).filter((name) => name.includes('.mic.')).sort()
   const events: Record<string, () => void> = {}
-  const page = { on: (name: string, listener: () => void) => ((events[name] = listener), () => {}) } as unknown as DesktopWindow
+  const page = { isGone: () => false, on: (name: string, listener: () => void) => ((events[name] = listener), () => {}) } as unknown as DesktopWindow
   expect(await openMicrophoneRecording(page, {})).toMatchObject({ success: false })
   setRunningCapture({ videoPath: video, startedAtMs: 0, windowPicture: null })
   const record = async (bytes: Buffer) => {

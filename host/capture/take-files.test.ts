@@ -40,7 +40,7 @@ interface KindOfFile {
   secondsIn(path: string): number | Promise<number>
 }
 
-const page = { on: () => () => {} } as unknown as DesktopWindow
+const page = { isGone: () => false, on: () => () => {} } as unknown as DesktopWindow
 const PIECE_SIZE = 8000
 
 /** As a page hands over what its recorder gives; later pieces find no room where an earlier one did not. */
