@@ -390,16 +390,27 @@ test("a window's round corners are not black in its film", async () => {
   const visual = Number(Object.keys(depths[32])[0])
   client.CreateColormap(colours, root, visual, 0)
   client.CreateWindow(window, root, 40, 40, 200, 120, 0, 32, 1, visual, { backgroundPixel: 0xff20a020, borderPixel: 0, colormap: colours, overrideRedirect: 1 })
-  client.CreateGC(context, window, { foreground: 0 })
+  client.CreateGC(context, window, {})
   client.MapWindow(window)
-  for (const [x, y] of [[0, 0], [192, 0], [0, 112], [192, 112]]) client.PolyFillRectangle(window, context, [x, y, 8, 8])
+  const draw = () => {
+    for (const [foreground, ...areas] of [[0xffe0e0e0, [8, 0, 184, 8], [0, 8, 200, 22]], [0, [0, 0, 8, 8], [192, 0, 8, 8], [0, 112, 8, 8], [192, 112, 8, 8]]] as const) {
+      client.ChangeGC(context, { foreground })
+      for (const area of areas) client.PolyFillRectangle(window, context, [...area])
+    }
+  }
+  draw()
   const take = await startCapture({ windowId: window })
+  await pause(700)
+  draw()
   await pause(300)
   take.say('stop')
   await take.ended
   client.terminate()
-  const { stdout: picture } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'], { encoding: 'buffer' })
-  expect(Math.max(...picture) - Math.min(...picture)).toBeLessThan(8)
+  const { stdout: picture } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-f', 'rawvideo', '-pix_fmt', 'gray', '-'], { encoding: 'buffer', maxBuffer: 1 << 26 })
+  // The title's colour above, and the content's below.
+  const last = picture.subarray(-200 * 120)
+  const rows = Array.from({ length: 120 }, (_, row) => last.subarray(row * 200, (row + 1) * 200))
+  expect(rows.flatMap((row, index) => Math.max(...row) - Math.min(...row) > 12 ? [index] : [])).toEqual([])
 })
 
 test("a window is filmed without the shadow that its toolkit draws around it, and the film names its colours", async () => {
