@@ -246,6 +246,14 @@ test.skipIf(!/\bavx2\b/.test(abilities) || process.arch !== 'x64')('the own spee
   expect(words.map(({ text }) => text)).toEqual(['你好', '再见'])
   expect(words[1].startMs).toBeGreaterThanOrEqual(1600)
 
+  // A guest speaks softly for two seconds, and the host says a word meanwhile.
+  const interview = "aevalsrc='0.3*sin(2*PI*300*t)*(lt(t,1)+between(t,2.4,2.6))+0.03*sin(2*PI*200*t)*between(t,1.5,3.5)+0.04*(random(0)-0.5)':d=3.7:s=16000"
+  execFileSync('ffmpeg', ['-v', 'error', '-y', '-f', 'lavfi', '-i', interview, '-c:a', 'pcm_s16le', at('interview.wav')])
+  await writeFile(at('speaking.bin'), speakingModel([0, ' When', ' was', ' it?', 1, 1.4, ' Nine', ' years', ' ago', ' in', ' this', ' room.', 3.5]))
+  await run('-m', at('speaking.bin'), '-f', at('interview.wav'), '-of', at('said'), '-l', 'en', '-t', '1', '-np', '-ojf')
+  const [, answer] = parseWhisperJson(readFileSync(at('said.json')))
+  expect(answer.endMs - answer.startMs).toBeGreaterThan(1900)
+
   const broken = await run('-m', model, '-f', at('speech16.wav'))
   expect(broken).toEqual({ code: 1, errors: expect.stringContaining('error: The chosen file is no Whisper model') })
 })

@@ -72,6 +72,9 @@ const lettersIn = (text: string) => text.replace(/\s/g, '').length
 
 const lengthOf = (words: readonly string[]) => words.reduce((sum, word) => sum + word.length, 0)
 
+/** Nobody speaks faster. */
+const MOST_LETTERS_PER_SEC = 40
+
 /** The model may be wrong by this much about the end of a sentence. */
 const INEXACT_MS = 400
 
@@ -93,10 +96,11 @@ function placeWords(segments: readonly Segment[], heard: readonly boolean[], sta
     const behind = Math.max(first + 1, pauseBeside(Math.min(heard.length, Math.round((10 * end) / STEP_MS)), heard))
     const all = Array.from({ length: behind - first }, (_, index) => first + index)
     const loud = all.filter((step) => heard[step])
-    const steps = loud.length > 0 ? loud : all
     first = behind
     // A sentence of a script without blanks has its pauses, too.
     const words = text.split(/\s+/).filter(Boolean).flatMap((run) => wordsOf(run).map((word, index) => (index === 0 ? ` ${word}` : word)))
+    // Of a guest far from the microphone nothing counts as heard but what the host says in between.
+    const steps = loud.length * STEP_MS * MOST_LETTERS_PER_SEC >= lengthOf(words) * 1000 ? loud : all
     const share = (count: number) => (lengthOf(words.slice(0, count)) / lengthOf(words)) * steps.length
     return words.map((word, index) => {
       const from = Math.floor(share(index))
