@@ -1,5 +1,6 @@
 import { sourceToPlayedMs } from '../model/played-timeline'
 import type { SourceMs } from '../model/time'
+import { letsThrough } from '../render/preview/film-bubble'
 import type { VideoPlaybackHandle } from '../render/preview/video-playback'
 import type { Size } from '../render/scene/layout'
 import type { SceneProject } from '../render/scene/scene'
@@ -27,7 +28,7 @@ export async function paintProjectPicture(
     async openFilm(id) {
       const element = film(id)
       if (!element?.videoWidth) throw new Error('The preview shows no picture of it')
-      return filmOnPage(element)
+      return { ...filmOnPage(element), isSeeThrough: letsThrough(element) }
     },
   })
   let recorded: VideoFrame | null = null

@@ -95,7 +95,7 @@ export class FilmBubble {
 }
 
 /** A person who was cut out has nothing behind them, and casts no box's shadow. */
-function letsThrough(video: HTMLVideoElement): boolean {
+export function letsThrough(video: HTMLVideoElement): boolean {
   const side = 16
   const context = new OffscreenCanvas(side, side).getContext('2d')!
   context.drawImage(video, 0, 0, side, side)
