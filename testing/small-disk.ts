@@ -48,7 +48,7 @@ export function mountDiskToPullOut(folder: string): ((then: string) => void) | n
 }
 
 /** A share in the network whose server has gone: whoever asks it anything waits. False where this user may not mount one. */
-export function mountSilentShare(folder: string): boolean {
+export function mountSilentShare(folder: string, kind = 'fuse'): boolean {
   let server: number
   try {
     server = openSync('/dev/fuse', 'r+')
@@ -61,7 +61,7 @@ export function mountSilentShare(folder: string): boolean {
     spawnSync('umount', ['-l', folder])
   })
   const options = 'fd=3,rootmode=40000,user_id=0,group_id=0'
-  return spawnSync('mount', ['-i', '-t', 'fuse', '-o', options, 'nobody', folder], { stdio: ['ignore', 'ignore', 'ignore', server], timeout: 10_000 }).status === 0
+  return spawnSync('mount', ['-i', '-t', kind, '-o', options, 'nobody', folder], { stdio: ['ignore', 'ignore', 'ignore', server], timeout: 10_000 }).status === 0
 }
 
 /**

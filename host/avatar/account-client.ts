@@ -1,12 +1,12 @@
 // The avatar service by the user's own account: the Model Context Protocol, signed in once in the browser.
 
-import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js'
 import * as z from 'zod/mini'
+import { readFile } from '../storage/answering-files'
 import type { AvatarAccountAnswer, AvatarJobRequest, AvatarResult } from '../../bridge/avatar-records'
 import { errorText } from '../../bridge/error-text'
 import { getDesktop } from '../running-desktop'

@@ -1,7 +1,7 @@
 // Where the avatar service is, how it is asked, and the key for it.
 
-import { readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
+import { readFile } from '../storage/answering-files'
 
 /** A service of one's own, such as the stand-in for development, has everything at one address. */
 const ownAddress = process.env.TAVRIX_AVATAR_URL?.replace(/\/+$/, '')

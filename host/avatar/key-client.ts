@@ -1,7 +1,7 @@
 // The avatar service by its REST interface, with the key.
 
-import { readFile } from 'node:fs/promises'
 import * as z from 'zod/mini'
+import { readFile } from '../storage/answering-files'
 import type { AvatarGroup, AvatarJobRequest, AvatarLook, AvatarResult } from '../../bridge/avatar-records'
 import { isFile } from '../media/recording-files'
 import { KEYED_GREEN, takeFinishedClip, type ClipStatus, type Tell } from './avatar-clips'

@@ -1,7 +1,7 @@
 // For an agent, who answers no dialog: what it saves goes to the folder for downloads.
 
-import { open, rm, stat } from 'node:fs/promises'
 import { basename, join, parse } from 'node:path'
+import { open, rm, stat } from '../storage/answering-files'
 import { getDownloadsFolder, numberedName } from '../storage/chosen-path'
 
 /**

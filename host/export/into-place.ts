@@ -2,8 +2,9 @@
 
 import { randomUUID } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { chmod, mkdir, open, realpath, rename, rm, stat } from 'node:fs/promises'
+import { chmod } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
+import { mkdir, open, realpath, rename, rm, stat } from '../storage/answering-files'
 import { whileArriving } from '../storage/arriving-files'
 import { syncFile, syncFolder, syncOpenFile } from '../storage/disk-sync'
 import { renameIfThere } from '../storage/json-file'

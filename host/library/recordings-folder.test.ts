@@ -123,7 +123,8 @@ test('a recording whose edits have gone on upon a disk that is missing now opens
   expect(await loadRecordingProject(video)).not.toHaveProperty('projectOutOfReach')
 })
 
-test('a share whose server has gone keeps nobody from what lies elsewhere', async ({ skip }) => {
+// By themselves, and as the file managers of GNOME and KDE open them.
+test.for(['fuse', 'fuse.gvfsd-fuse', 'fuse.kio-fuse'])('a share whose server has gone keeps nobody from what lies elsewhere: %s', async (kind, { skip }) => {
   const here = await put(join(userDataDir, 'recordings', `${take(9)}.mp4`))
   const near = await mkdtemp(join(tmpdir(), 'videos-'))
   onTestFinished(() => rm(near, { recursive: true }))
@@ -131,7 +132,7 @@ test('a share whose server has gone keeps nobody from what lies elsewhere', asyn
   await mkdir(share)
   await setRecordingsDir(share)
   await addRecentProject(await put(join(share, 'Projects', 'Film.tavrix'), '{}'))
-  if (!mountSilentShare(share)) return skip()
+  if (!mountSilentShare(share, kind)) return skip()
   // The folder that the share lies in says nothing of it.
   expect(await isAnswering(near)).toBe(true)
   const wait = setTimeout
