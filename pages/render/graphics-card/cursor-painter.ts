@@ -11,7 +11,7 @@ export class CursorPainter {
   private readonly shadow = new Sprite({ alpha: cursorShadowAlpha })
   private readonly image = new Sprite()
   /** The renderer itself smooths no edges of plain shapes. */
-  private readonly smoothing = new AlphaFilter({ alpha: 1, antialias: 'on' })
+  private readonly smoothing = new AlphaFilter({ alpha: 1, antialias: 'on', resolution: 'inherit' })
   private readonly blur = new MotionBlurFilter({ kernelSize: 5 })
 
   constructor() {
