@@ -28,7 +28,7 @@ export class KeptWindows {
     return this.windows.some((each) => each.damage === damage)
   }
 
-  /** Whether a change of one of them is to be seen in this area of the screen. Others are let pass, as drawing is dear. */
+  /** Whether a change of one of these windows is to be seen in this area of the screen. Other changes are let pass, as drawing is dear. */
   isChangedIn(area: Rectangle, change: { damage: number; area: { x: number; y: number; w: number; h: number } }): boolean {
     const changed = this.windows.find(({ damage }) => damage === change.damage)
     if (!changed) return false
@@ -46,7 +46,7 @@ export class KeptWindows {
     this.letGo(known)
   }
 
-  /** Its next place, before all is read anew. */
+  /** Takes note of a window's next place, before all windows are read anew. */
   move(id: number, x: number, y: number): void {
     const moved = this.windows.find((each) => each.id === id)
     if (!moved) return

@@ -14,29 +14,29 @@ const { StructureNotify, SubstructureNotify } = x11.eventMask
 const INCLUDE_INFERIORS = 1
 /** Programs may draw far more often than the screen is copied. */
 const SHORTEST_COPY_INTERVAL_MS = 4
-/** For so long compositors go on showing what has closed or moved. */
+/** Compositors go on showing for this long what has closed or moved. */
 const FADED_MS = 400
 /** Compositors draw a shadow around each window. */
 const SHADOW_PX = 24
-/** So much further than was told a window may be by now that is in a quick hand. */
+/** A window in a quick hand may be this much further than its last report says. */
 const LONGEST_STEP_PX = 200
-/** A compositor shows a window's change a little later, and the screen's own change tells when. One that is out of sight changes nothing there. */
+/** A compositor shows a window's change a little later, and the screen's own change tells when. A change out of sight never gets that far. */
 const HIDDEN_CHANGE_MS = 40
 
 interface Moved { wid: number; wid1: number; aboveSibling: number; x: number; y: number; width: number; height: number }
 
 interface Tools {
-  /** The server's own lists of rectangles: what has changed, what our window covers, and did in the last copy; one for sums. */
+  /** These four are the server's own lists of rectangles: what has changed, what our window covers, what it covered in the last copy, and its outline. */
   changed: number
   covered: number
   before: number
   outline: number
   damage: number
-  /** To copy from the screen, and from the ground. */
+  /** These two copy from the screen, and from the ground. */
   fromScreen: number
   fromGround: number
   picture: number
-  /** Shows the root window's own background. */
+  /** This unseen window shows the root window's own background. */
   background: number
 }
 
@@ -47,19 +47,19 @@ export class ScreenPicture {
   private readonly rest = sharedRun(() => this.tidy())
   private restTimer: NodeJS.Timeout | null = null
   private copyTimer: NodeJS.Timeout | undefined
-  /** When the next copy is due. */
+  /** The next copy is due at this time. */
   private copyAt = Infinity
   private lastCopyAt = 0
   private isPaused = false
   private place: Rectangle | null = null
   /** All that our window may have covered since the screen was last at rest, with the menus that it may open. */
   private reach: Rectangle | null = null
-  /** The window right below the root in which ours lies, and where in it. */
+  /** The window right below the root in which ours lies, and the place of ours in it. */
   private top = 0
   private inTop: Point = { x: 0, y: 0 }
-  /** Which window was the last to move, with its size and what it lies above. */
+  /** The window that was the last to move, with its size and what it lies above. */
   private lastMoved = ''
-  /** Moves since the windows were last read. */
+  /** The moves that were told since the windows were last read. */
   private readonly moved = new Map<number, Moved>()
 
   private constructor(
@@ -82,7 +82,7 @@ export class ScreenPicture {
         else if (this.reach && this.others.isChangedIn(this.reach, event as never)) this.copySoon(this.patienceMs)
       } else if (structureEvents.has(event.name)) {
         if (event.name !== 'ConfigureNotify' || !this.follow(event as never)) void this.look()
-        this.restLater([event.wid, event.wid1].some((each) => each === window || each === this.top))
+        this.restLater([event.wid, event.wid1, event.window].some((each) => each === window || each === this.top))
       }
     })
   }
@@ -124,7 +124,7 @@ export class ScreenPicture {
     await this.display.settled()
   }
 
-  /** The screen may change as it likes meanwhile. */
+  /** The picture stands still until `resume`, however the screen changes. */
   pause(): void {
     this.isPaused = true
   }
@@ -138,12 +138,12 @@ export class ScreenPicture {
     return this.ground ? HIDDEN_CHANGE_MS : 0
   }
 
-  /** So far around our window the picture may show what lies behind. Without a compositor that looks the same as the screen. */
+  /** The picture may show what lies behind also this far around our window. Without a compositor that looks the same as the screen. */
   private get marginPx(): number {
     return this.ground ? SHADOW_PX : LONGEST_STEP_PX
   }
 
-  /** Whether nothing but the place of a window has changed, and is known with this. */
+  /** Takes note of a window's new place. Answers whether nothing else has changed. */
   private follow(moved: Moved): boolean {
     const { wid: parent, wid1: id, aboveSibling, x, y, width, height } = moved
     if (parent !== this.display.root) return id !== this.window
@@ -159,7 +159,7 @@ export class ScreenPicture {
 
   private moveTo(place: Rectangle): void {
     this.place = place
-    // A compositor may have shown it in this place when it is in the next one already.
+    // A compositor may still show the window in this place when it has gone on to the next one.
     this.addOutline(place)
     this.copySoon()
     const reach = widened(place, this.marginPx)
@@ -276,7 +276,7 @@ function around(one: Rectangle, other: Rectangle): Rectangle {
   }
 }
 
-/** The package lacks this request. */
+/** Widens a region on all sides. The package lacks this request. */
 function expandRegion(client: XDisplay['client'], fixes: Extension, region: number, by: number): void {
   const request = Buffer.alloc(20)
   request.writeUInt8(fixes.majorOpcode, 0)

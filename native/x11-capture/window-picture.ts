@@ -22,15 +22,15 @@ const Z_PIXMAP = 2
 export class WindowPicture {
   /** `area`: the part of the pixmap to show. `outer`: the window's whole size. */
   private content: { pixmap: number; area: Rectangle; outer: PictureSize } | null = null
-  /** Lies over what the window's round corners leave free. */
+  /** This picture lies over what the window's round corners leave free. */
   private corners: { picture: number; reach: number } | null = null
-  /** Runs while the window may not have drawn itself in its new size. */
+  /** This timer runs while the window may not have drawn itself in its new size. */
   private groundTimer: NodeJS.Timeout | null = null
-  /** Shows the content as large as it is in the picture. */
+  /** This picture shows the content as large as it is in the film. */
   private source: number | null = null
-  /** Menus, lists and tips above the window. */
+  /** The window's dialogs, menus, lists and tips. */
   private readonly popups: KeptWindows
-  /** On the screen. */
+  /** The window's upper left corner on the screen. */
   private corner: Point = { x: 0, y: 0 }
   private readonly lookForPopups = sharedRun(() => this.readPopups())
   private copyTimer: NodeJS.Timeout | null = null
@@ -144,7 +144,7 @@ export class WindowPicture {
     this.copy({ withGround: true })
   }
 
-  /** Once for each size: a ground that followed the window's colours would flicker. */
+  /** The ground is taken once for each size: one that followed the window's colours would flicker. */
   private async takeGround(): Promise<void> {
     const { content, display: { client }, extensions: { render } } = this
     if (!content) return
