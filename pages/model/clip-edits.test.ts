@@ -448,6 +448,7 @@ test.each<[string, (document: EditorDocument) => EditorDocument]>([
   ['after every speed that somebody tries', speeds(1.35, 30, 7, 0.7, 3, 1)],
   ['paced by a voice', paced(3)],
   ['once the beginning is drawn in and out again', dragged([5000, 6000], [0, 6000])],
+  ['also when the clip has become faster meanwhile', (document) => dragged([2500, 5500])(speeds(2)(dragged([5000, 6000])(document)))],
   ['also when the clip has been moved meanwhile', dragged([5000, 6000], [5500, 6500], [0, 6500])],
   ['once the end is cut off and brought back', (document) => restoreTrimmedTail(trimToEnd(document, timelineMs(3000)).document, 6000).document],
 ])('a blurred box hides all that it did, %s', (_, change) => {
@@ -457,6 +458,16 @@ test.each<[string, (document: EditorDocument) => EditorDocument]>([
   expect(hidden!.startMs).toBeLessThanOrEqual(2033)
   expect(hidden!.startMs).toBeGreaterThan(1950)
   expect(hidden!.endMs).toBeGreaterThanOrEqual(4011)
+})
+
+test('a blurred box hides all that it did at each speed, however the length of its clip is rounded', () => {
+  const document = documentWith({ clipRegions: [clip(1, 0, 24_000)], annotationRegions: [{ id: 'annotation-1', type: 'blur', startMs: 6833, endMs: 14_400 }] })
+  const late = Array.from({ length: 599 }, (_, step) => (step + 2) / 20).filter((speed) => {
+    const { annotationRegions, clipRegions } = speeds(speed)(document)
+    const [{ startMs, endMs }] = regionsToSource(annotationRegions, clipRegions)
+    return startMs > 6833 || endMs < 14_400
+  })
+  expect(late).toEqual([])
 })
 
 test('the last footage stays: without any clip the whole recording would play again', () => {

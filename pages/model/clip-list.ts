@@ -145,8 +145,10 @@ export function changeClipSpeed({
     return other.startMs >= clip.endMs ? moveRegion(other, shift) : other
   })
   return followFootage(lists, clipRegions, (timeMs) => {
-    if (timeMs <= clip.startMs) return timeMs
-    return timeMs >= clip.endMs ? timeMs + shift : clip.startMs + ((timeMs - clip.startMs) * length) / oldLength
+    // Room in front of the first clip stands for the footage that was trimmed off there, and what waits in it for that.
+    if (timeMs <= clip.startMs && index > 0) return timeMs
+    // By the speeds: the length is a rounded one, which is whole pictures off at the end of a fast clip.
+    return timeMs >= clip.endMs ? timeMs + shift : clampRange(clip.startMs + ((timeMs - clip.startMs) * clipSpeed(clip)) / reachable, 0, clip.startMs + length)
   })
 }
 
