@@ -1,13 +1,14 @@
+import type { AnnotationRegion } from './annotation'
 import type { AudioRegion } from './audio'
 import type { ClipRegion, ClipSegment } from './clip'
 import { autoPaceClipIdPrefix } from './clip'
 import { nextClipNumber } from './clip-edits'
 import { isUneditedClipList, layOutClips, remapRegions, trimmedTailMs } from './clip-list'
-import { listClipBoundaries, mapClipSegments, sourceToTimelineMs, standsForMs, timelineEndMs } from './clip-map'
+import { listClipBoundaries, mapClipSegments, regionsToTimeline, sourceToTimelineMs, standsForMs, timelineEndMs } from './clip-map'
 import type { ClipTransition } from './clip-transition'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
-import { outwards, sortByStart } from './region'
+import { hairMs, outwards, sortByStart } from './region'
 import { carrySounds } from './sound-places'
 import type { SourceMs, TimelineMs } from './time'
 
@@ -43,6 +44,14 @@ interface Replacement {
   readonly narrationStartMs?: TimelineMs
 }
 
+/** However short it has become, a blurred box goes on hiding its footage, also what had been trimmed off under it. */
+function hideAgain(box: AnnotationRegion, oldClips: readonly ClipRegion[], clips: readonly ClipRegion[]): AnnotationRegion[] {
+  // At a cut the box ends with the clip before.
+  const end = standsForMs((box.endMs - hairMs) as TimelineMs, oldClips)
+  const [{ startMs, endMs }] = regionsToTimeline([{ id: box.id, startMs: standsForMs(box.startMs, oldClips), endMs: end }], clips, outwards)
+  return endMs > startMs ? [{ ...box, startMs, endMs }] : []
+}
+
 /** Replaces the clips, taking along what lies on their footage. */
 function replaceClips(document: EditorDocument, { clips, oldClips, narrationStartMs }: Replacement): Partial<EditorDocument> {
   const oldEndMs = timelineEndMs(oldClips, 0)
@@ -55,9 +64,8 @@ function replaceClips(document: EditorDocument, { clips, oldClips, narrationStar
     clipRegions: clips,
     zoomRegions: remapRegions(document.zoomRegions, oldClips, clips),
     avatarRegions: remapRegions(document.avatarRegions, oldClips, clips),
-    // However short it has become, a blurred box goes on hiding its footage.
     annotationRegions: document.annotationRegions.flatMap((annotation) =>
-      annotation.type === 'blur' ? remapRegions([annotation], oldClips, clips, 1, outwards) : remapRegions([annotation], oldClips, clips),
+      annotation.type === 'blur' ? hideAgain(annotation, oldClips, clips) : remapRegions([annotation], oldClips, clips),
     ),
     audioRegions: carrySounds(document.audioRegions, oldClips, clips, startOf),
   }

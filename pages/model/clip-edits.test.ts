@@ -448,6 +448,7 @@ test.each<[string, (document: EditorDocument) => EditorDocument]>([
   ['after every speed that somebody tries', speeds(1.35, 30, 7, 0.7, 3, 1)],
   ['paced by a voice', paced(3)],
   ['once the beginning is drawn in and out again', dragged([5000, 6000], [0, 6000])],
+  ['once the beginning is back with all of the recording', (document) => resetClipsToOriginal(dragged([5000, 6000])(document), 6000).document],
   ['also when the clip has become faster meanwhile', (document) => dragged([2500, 5500])(speeds(2)(dragged([5000, 6000])(document)))],
   ['also when the clip has been moved meanwhile', dragged([5000, 6000], [5500, 6500], [0, 6500])],
   ['once the end is cut off and brought back', (document) => restoreTrimmedTail(trimToEnd(document, timelineMs(3000)).document, 6000).document],

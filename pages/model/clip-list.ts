@@ -4,7 +4,7 @@ import type { AvatarSpotlightRegion } from './bubble'
 import type { ClipRegion } from './clip'
 import { clipSpeed, roundingRestMs } from './clip'
 import { mapClipSegments, regionsToSource, regionsToTimeline, timelineEndMs } from './clip-map'
-import type { EdgeRounding, Region, Span, SpeedRegion } from './region'
+import type { Region, Span, SpeedRegion } from './region'
 import { moveRegion, outwards, sortByStart, spansOverlap, toNearest } from './region'
 import { carrySounds, cutSounds } from './sound-places'
 import type { TimelineMs } from './time'
@@ -215,10 +215,8 @@ export function moveRetimeBoundary({ clips, groupId, newBoundaryMs }: RetimeBoun
 }
 
 /** Puts regions where the new clips show the footage they lie on. Those squeezed too short to see are dropped. */
-export const remapRegions = <R extends Region>(
-  regions: readonly R[], oldClips: Clips, newClips: Clips, shortestMs = shortestRegionMs, rounding?: EdgeRounding,
-): R[] =>
-  regionsToTimeline(regionsToSource(regions, oldClips), newClips, rounding).filter(({ startMs, endMs }) => endMs - startMs >= shortestMs) as unknown as R[]
+export const remapRegions = <R extends Region>(regions: readonly R[], oldClips: Clips, newClips: Clips): R[] =>
+  regionsToTimeline(regionsToSource(regions, oldClips), newClips).filter(({ startMs, endMs }) => endMs - startMs >= shortestRegionMs) as unknown as R[]
 
 /** Whether the clips still show the whole recording as it was made. */
 export function isUneditedClipList(clips: Clips, durationMs: number) {

@@ -49,7 +49,7 @@ export type EdgeRounding = readonly [start: Round, end: Round]
 export const toNearest: EdgeRounding = [Math.round, Math.round]
 
 /** Multiplied times may miss a whole millisecond by this much. */
-const hairMs = 1e-6
+export const hairMs = 1e-6
 
 /** For what hides something: in a fast clip a millisecond of the timeline holds whole pictures, and none may come to lie outside. */
 export const outwards: EdgeRounding = [(ms) => Math.floor(ms + hairMs), (ms) => Math.ceil(ms - hairMs)]
