@@ -70,6 +70,15 @@ test('a note just added is taken back by the editor, typed letters by their fiel
   expect(notes()).toEqual([words])
   await press('{Escape}')
   await expect.element(field).not.toHaveFocus()
+
+  // Whoever has only clicked the note, and meant commands, gets its words back.
+  session.write(session.state.document.annotationRegions[0].id, true)
+  await press('cz')
+  await expect.poll(notes).toEqual(['cz'])
+  await press('{Control>}z{/Control}')
+  await press('{Control>}z{/Control}')
+  expect(notes()).toEqual([words])
+  await press('{Escape}')
   await press('{Delete}')
   expect(notes()).toEqual([])
 })

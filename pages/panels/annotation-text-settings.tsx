@@ -31,8 +31,9 @@ export function AnnotationTextSettings({ annotation, onEdit, writing }: Annotati
     if (text?.id !== id || text.isOnlyClicked) return
     field.current!.focus({ preventScroll: true })
     field.current!.select()
-    if (text.typed) onEdit((document) => setAnnotationContent(document, id, text.typed))
     onBegin()
+    // As if it had been typed here, so that Ctrl+Z in the field leads back to the former words. React takes no input in the middle of an effect.
+    if (text.typed) queueMicrotask(() => document.execCommand('insertText', false, text.typed))
   })
   const change = (part: Partial<AnnotationStyle>) => onEdit((document) => setAnnotationStyle(document, id, part))
   const hasBackground = style.backgroundColor !== 'transparent'
