@@ -116,11 +116,19 @@ test('letters are commands after a click anywhere, but not for who has come to a
   // As when "here" is typed for a text that is only selected on the timeline.
   transport.report(20)
   await userEvent.keyboard('ere')
-  await expect.poll(() => notices()[0]).toBe('The last 0:40 of the film is cut off')
+  const cutOff = 'The last 0:40 of the film is cut off'
+  await expect.poll(() => notices()[0]).toBe(cutOff)
   expect(clips()).toBe('0-10 10-20')
   await userEvent.keyboard('a')
   await page.getByRole('button', { name: 'Undo' }).click()
   expect([clips(), session.state.document.annotationRegions]).toEqual(['0-10 10-60', []])
+
+  await expect.poll(notices).not.toContain(cutOff)
+  await userEvent.keyboard('e')
+  await expect.poll(notices).toContain(cutOff)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  // It would go by itself in the end.
+  expect(toast.getToasts().map((notice) => 'title' in notice && notice.title)).not.toContain(cutOff)
 })
 
 test('the keyboard reaches the button of a notice that waits for it', async () => {

@@ -84,6 +84,11 @@ function trimAtPlayhead(editor: Editor): void {
   toast.info(`The last ${clockLabel(Math.ceil(lengthOf(before) - lengthOf(after)))} of the film is cut off`, {
     id: trimNotice, action: { label: 'Undo', onClick: () => takeBack(editor, before) },
   })
+  // Once the end is back, the notice is wrong, and its button would take back something else.
+  const stop = editor.session.store.subscribe(({ document }) => {
+    if (toast.getToasts().every(({ id }) => id !== trimNotice)) stop()
+    else if (deepEqual(document.clipRegions, before)) toast.dismiss(trimNotice)
+  })
 }
 
 /** Takes back the step that has changed these clips, and what was done after it. */
