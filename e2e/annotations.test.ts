@@ -147,8 +147,10 @@ test('who adds a text types it at once, and whoever clicks one goes on writing i
   await waitFor('the words after one click', () => stored(3).content === 'Cut')
   await screen.press('Escape')
   await setTimeout(700)
-  await application.click(page, boxOf(3))
-  await screen.press('Delete')
+  // A drag selects it, too, but means no writing: the letter stays a command.
+  await application.click(page, boxOf(2))
+  await screen.drag({ x, y }, { x: x + 20, y })
+  await screen.press('m', 'Delete')
   await waitFor('its end', () => stored(3) === undefined)
 })
 

@@ -6,6 +6,7 @@ import { setAnnotationBox } from '../../model/annotation-edits'
 import { LEAST_SIDE, seenBox, type SeenRecording } from '../../model/annotation-place'
 import { boxAround, commonBox, dragBox, wholeBox, withSidesOf, type Box, type BoxHandle } from '../../model/dragged-box'
 import { selectedId } from '../../model/selection'
+import { selectRegion } from '../../model/selection-edits'
 import type { SourceMs } from '../../model/time'
 import { cornerHandles, placeOf } from '../../panels/box-handles'
 import type { VideoPlaybackHandle } from '../../render/preview/video-playback'
@@ -65,13 +66,16 @@ export function AnnotationBoxes({ annotations, preview }: { annotations: readonl
   const pressedId = useRef('')
 
   /** Pressing the selected one again leads on to the next under the pointer, as one may lie hidden beneath another. */
-  const press = ({ id }: Annotation, event: MouseEvent) => {
+  const press = ({ id }: Annotation, event: MouseEvent, isDrag: boolean) => {
     // The second press of two quick ones belongs to the first.
     if (event.detail > 1) return
     pressedId.current = id
     const under = boxes.filter((box) => holds(box, event, frame.current!))
     const next = id === chosenId ? under[(under.findIndex(({ annotation }) => annotation.id === id) + 1) % under.length] : null
-    session.write(next?.annotation.id ?? id, true)
+    const pressed = next?.annotation.id ?? id
+    // Only after a plain click are letters the text's own.
+    if (isDrag) session.select((document) => selectRegion(document, 'annotation', pressed))
+    else session.write(pressed, true)
   }
 
   return (
@@ -86,7 +90,7 @@ export function AnnotationBoxes({ annotations, preview }: { annotations: readonl
             frame={frame}
             isSelected={id === chosenId}
             level={id === chosenId ? boxes.length : place}
-            onPress={(event) => press(annotation, event)}
+            onPress={(event, isDrag) => press(annotation, event, isDrag)}
             onWrite={() => session.write(pressedId.current || id)}
             onMove={(moved) => session.commit((document) => setAnnotationBox(document, id, moved, preview.seen.getState().recording))}
           />
@@ -102,7 +106,7 @@ interface AnnotationOverlayBoxProps {
   frame: RefObject<HTMLElement | null>
   isSelected: boolean
   level: number
-  onPress: (event: MouseEvent) => void
+  onPress: (event: MouseEvent, isDrag: boolean) => void
   onWrite: () => void
   onMove: (box: Box) => void
 }
@@ -143,7 +147,7 @@ function AnnotationOverlayBox({ placed: { annotation, box, seen, room }, frame, 
       style={{ ...placeOf(seen), zIndex: level }}
       onPointerDown={begin([])}
       {...drag.handlers}
-      onClick={(event) => drag.hasMoved.current || onPress(event)}
+      onClick={(event) => drag.hasMoved.current || onPress(event, drag.isAway(event))}
       onDoubleClick={() => drag.hasMoved.current || onWrite()}
       onKeyDown={moveByKey}
     >

@@ -1,4 +1,4 @@
-import { useRef, type PointerEvent, type RefObject } from 'react'
+import { useRef, type MouseEvent, type PointerEvent, type RefObject } from 'react'
 import { dragBox, type Box, type BoxHandle } from '../../model/dragged-box'
 
 /** A hand that clicks is never quite still. */
@@ -26,12 +26,15 @@ export function useBoxDrag({ frame, least, onDrag }: BoxDragOptions) {
   const pressed = useRef<Event | null>(null)
   /** Until the next press, so that the click that ends a drag is known as such. */
   const hasMoved = useRef(false)
+  const pressedAt = useRef({ x: 0, y: 0 })
+  const isAway = ({ clientX, clientY }: MouseEvent) => Math.hypot(clientX - pressedAt.current.x, clientY - pressedAt.current.y) > CLICK_ROOM_PX
 
-  const move = ({ clientX, clientY }: PointerEvent) => {
+  const move = (event: PointerEvent) => {
     if (!held.current) return
+    const { clientX, clientY } = event
     const { handle, box, room, x, y } = held.current
     const by = { x: clientX - x, y: clientY - y }
-    hasMoved.current ||= Math.hypot(by.x, by.y) > CLICK_ROOM_PX
+    hasMoved.current ||= isAway(event)
     if (!hasMoved.current) return
     const { width, height } = frame.current!.getBoundingClientRect()
     onDrag(dragBox(box, handle, { x: by.x / width, y: by.y / height }, least, room))
@@ -41,6 +44,8 @@ export function useBoxDrag({ frame, least, onDrag }: BoxDragOptions) {
   }
   return {
     hasMoved,
+    /** Whether a click ends away from its press: the hand meant to drag, also where the box could only be clicked. */
+    isAway,
     /**
      * @param handle null for a box that can only be clicked
      * @param room how far the box may go; all of what it lies in when absent
@@ -50,6 +55,7 @@ export function useBoxDrag({ frame, least, onDrag }: BoxDragOptions) {
       if (pressed.current === event.nativeEvent) return
       pressed.current = event.nativeEvent
       hasMoved.current = false
+      pressedAt.current = { x: event.clientX, y: event.clientY }
       if (event.button !== 0 || !handle) return
       event.currentTarget.setPointerCapture(event.pointerId)
       held.current = { handle, box, room, x: event.clientX, y: event.clientY }
