@@ -57,7 +57,7 @@ export async function exportIntroOutroCard(page: DesktopWindow | null, request: 
     if (toDownloads) return await onItsWay(deliverToDownloads(fileName, deliver))
     const target = await chooseSavePath(page, { title: 'Save Intro / Outro Clip', fileName, filter: mp4Filter, signal })
     signal.throwIfAborted()
-    return target ? await onItsWay(deliver(target)) : { success: false, canceled: true }
+    return target ? await onItsWay(deliver(target), target) : { success: false, canceled: true }
   } catch (error) {
     if (signal.aborted) return { success: false, canceled: true }
     console.error('[introOutro] standalone card export failed:', error)

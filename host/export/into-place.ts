@@ -4,19 +4,22 @@ import { randomUUID } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { chmod } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
+import { whenSilent } from '../storage/answering-disks'
 import { mkdir, open, realpath, rename, rm, stat } from '../storage/answering-files'
 import { whileArriving } from '../storage/arriving-files'
 import { syncFile, syncFolder, syncOpenFile } from '../storage/disk-sync'
 import { renameIfThere } from '../storage/json-file'
 
-let arriving: Promise<unknown> = Promise.resolve()
-/** Settles when the files on their way have arrived; the application does not end before. */
-export const whenArrived = () => arriving
+/** Each file on its way, with the place that the user has chosen for it. */
+const arriving = new Map<Promise<unknown>, string | undefined>()
 
-/** Notes a file whose place the user has chosen. */
-export function onItsWay<Result>(delivery: Promise<Result>): Promise<Result> {
-  arriving = Promise.allSettled([arriving, delivery])
-  return delivery
+/** Settles when the files on their way have arrived, but for those whose disk says nothing; the application does not end before. */
+export const whenArrived = () =>
+  Promise.allSettled([...arriving].map(([delivery, place]) => (place ? Promise.race([delivery, whenSilent(place)]) : delivery)))
+
+export function onItsWay<Result>(delivery: Promise<Result>, place?: string): Promise<Result> {
+  arriving.set(delivery, place)
+  return delivery.finally(() => arriving.delete(delivery))
 }
 
 const COPY_PIECE_BYTES = 16 * 1024 * 1024

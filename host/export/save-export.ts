@@ -94,7 +94,7 @@ async function finalize(page: DesktopWindow | null, request: FinalizeExportReque
       if (!(await isFile(tempPath))) return signal.aborted ? canceled : { success: false, error: `Exported video temp file is missing: ${tempPath}` }
       if (toDownloads) return await onItsWay(deliverToDownloads(fileName, (target) => deliver(page, request, target, signal)))
       const target = outputPath ? automatedTarget(outputPath) : await askForTarget(page, request, signal)
-      return target ? await onItsWay(deliver(page, request, target, signal)) : canceled
+      return target ? await onItsWay(deliver(page, request, target, signal), target) : canceled
     } catch (error) {
       if (signal.aborted) return canceled
       console.error('Failed to finalize exported video:', error)

@@ -2,10 +2,13 @@
 // here holds one of the few threads by which all files are read: soon the whole application stands still. So another program
 // asks first, once for each server.
 
-import { spawn } from 'node:child_process'
+import { spawn, type ChildProcessByStdio } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { readlink } from 'node:fs/promises'
+import type { Socket } from 'node:net'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
+import { createInterface } from 'node:readline'
+import type { Readable, Writable } from 'node:stream'
 import { USER_DATA_DIR } from './folders'
 
 /** The disks of a share that sleeps begin to turn one after the other. */
@@ -95,16 +98,53 @@ interface Answer {
 
 const answers = new Map<string, Answer>()
 
-/** Settles when the program has ended, whatever it has found. */
-const ask = (program: string, args: string[]) => new Promise<void>((answered) => {
-  spawn(program, args, { stdio: 'ignore' }).once('error', () => answered()).once('close', () => answered())
+/**
+ * Asks for this process. A program that is started from here first lets go of all files that are open here, and where one is being
+ * written on a silent disk, it waits for that, and this whole process with it. A shell that was started early has none of them.
+ * After "end" it ends a process that doesn't end by itself; "tail" sees at once when it does.
+ */
+const ASKER = `while read -r number server; do
+  if [ "$number" = end ]; then { timeout 3 tail --pid="$server" -f /dev/null || kill -KILL "$server"; } >/dev/null 2>&1 </dev/null & continue; fi
+  { server=$(printf %b "$server"); stat -f "$server" & find "$server" -maxdepth 0 -empty & wait; echo "$number" >&3; } 3>&1 >/dev/null 2>&1 </dev/null &
+done`
+
+let asker: ChildProcessByStdio<Writable, Readable, null> | null = null
+const asked = new Map<string, () => void>()
+let questions = 0
+
+function startAsker() {
+  const shell = spawn('sh', ['-c', ASKER], { detached: true, stdio: ['pipe', 'pipe', 'ignore'] })
+  const end = () => {
+    if (asker === shell) asker = null
+    for (const answered of asked.values()) answered()
+    asked.clear()
+  }
+  shell.once('error', end).once('exit', end)
+  shell.stdin.on('error', () => {})
+  createInterface(shell.stdout).on('line', (number) => {
+    asked.get(number)?.()
+    asked.delete(number)
+  })
+  shell.unref()
+  for (const stream of [shell.stdin, shell.stdout]) (stream as unknown as Socket).unref()
+  return shell
+}
+
+/**
+ * Settles when the server has answered, whatever it says. Names may be known here although nobody answers any more, and some programs
+ * make up how much room there is.
+ */
+const ask = (server: string) => new Promise<void>((answered) => {
+  const number = String(questions++)
+  asked.set(number, answered)
+  asker ??= startAsker()
+  asker.stdin.write(`${number} ${[...Buffer.from(server)].map((byte) => `\\0${byte.toString(8).padStart(3, '0')}`).join('')}\n`)
 })
 
 function answerOf(server: string): Answer {
   const known = answers.get(server)
   if (known) return known
-  // Names may be known here although nobody answers any more, and some programs make up how much room there is.
-  const asking = Promise.all([ask('stat', ['-f', server]), ask('find', [server, '-maxdepth', '0', '-empty'])])
+  const asking = ask(server)
   const within = (limitMs: number) => Promise.race([
     asking.then(() => true), new Promise<boolean>((resolve) => setTimeout(resolve, limitMs, false).unref()),
   ])
@@ -136,6 +176,17 @@ export async function whenAnswering(path: string): Promise<void> {
   if (server !== null) await answers.get(server)?.comesYet()
 }
 
+/** Settles when the disk has said nothing for a minute: one that is slow may be kept busy that long by a film that is written to it. */
+export async function whenSilent(path: string): Promise<void> {
+  for (;;) {
+    const server = await serverOf(path)
+    if (server === null) return new Promise(() => {})
+    const { comes, comesYet } = answerOf(server)
+    if (!(await comes) && !(await comesYet()) && !(await comesYet())) return
+    await new Promise<void>((resolve) => setTimeout(resolve, USUAL_WORK_MS).unref())
+  }
+}
+
 /** Rejects with the code ENOTCONN where it says nothing. */
 export async function requireAnswer(path: string): Promise<void> {
   const server = await serverOf(path)
@@ -163,14 +214,12 @@ export async function whileAnswering<Result>(path: string, work: () => Promise<R
   return Promise.race([working, watch()])
 }
 
-/** Ends a process that doesn't end by itself; "tail" sees at once when it does. */
-const END_AFTER_ALL = 'timeout 3 tail --pid="$0" -f /dev/null || kill -KILL "$0"'
-
 /**
  * For the very end: Node.js waits there for all that is still asked of files, also where nobody will answer. To be called from the
  * process's 'exit' event.
  */
 export function endDespiteSilence(): void {
   if (mounts.shares.size === 0 || !process.getActiveResourcesInfo().some((kind) => kind.startsWith('FSReq'))) return
-  spawn('sh', ['-c', END_AFTER_ALL, String(process.pid)], { detached: true, stdio: 'ignore' }).on('error', () => {})
+  asker ??= startAsker()
+  asker.stdin.write(`end ${process.pid}\n`)
 }
