@@ -382,15 +382,21 @@ test("a window's dialog and that one's menu are in its film, whichever window ha
   expect([await colourAt(120, 100), await colourAt(20, 20)]).toEqual(['dialog', 'window'])
 })
 
-test("a window's round corners are not black in its film", async () => {
+test.each(['see-through', 'cut off'])("a window's round corners are not black in its film where they are %s", async (kind) => {
   const { client, screen: [{ root, depths }] } = await new Promise<XDisplayInfo>((resolve, reject) => {
     x11.createClient({ display: screen.display, shm: false }, (error, display) => error ? reject(error) : resolve(display))
   })
   const [window, colours, context] = [client.AllocID(), client.AllocID(), client.AllocID()]
-  const visual = Number(Object.keys(depths[32])[0])
+  const depth = kind === 'see-through' ? 32 : 24
+  const visual = Number(Object.keys(depths[depth])[0])
   client.CreateColormap(colours, root, visual, 0)
-  client.CreateWindow(window, root, 40, 40, 200, 120, 0, 32, 1, visual, { backgroundPixel: 0xff20a020, borderPixel: 0, colormap: colours, overrideRedirect: 1 })
+  client.CreateWindow(window, root, 40, 40, 200, 120, 0, depth, 1, visual, { backgroundPixel: 0xff20a020, borderPixel: 0, colormap: colours, overrideRedirect: 1 })
   client.CreateGC(context, window, {})
+  if (kind === 'cut off') {
+    const shape = await new Promise<{ Op: { Set: number }; Kind: { Bounding: number }; Rectangles(...request: unknown[]): void }>((resolve, reject) =>
+      client.require('shape', (error, extension) => error ? reject(error) : resolve(extension as never)))
+    shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, window, 0, 0, [[8, 0, 184, 8], [0, 8, 200, 104], [8, 112, 184, 8]])
+  }
   client.MapWindow(window)
   const draw = () => {
     for (const [foreground, ...areas] of [[0xffe0e0e0, [8, 0, 184, 8], [0, 8, 200, 22]], [0, [0, 0, 8, 8], [192, 0, 8, 8], [0, 112, 8, 8], [192, 112, 8, 8]]] as const) {

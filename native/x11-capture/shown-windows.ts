@@ -85,8 +85,8 @@ async function describe(display: XDisplay, id: number): Promise<ShownWindow | 'g
   return { ...place, id, visual, isPopup: overrideRedirect !== 0, offset: { x: seen.x, y: seen.y }, outline }
 }
 
-/** Seen from the window's inner corner. Its next change is reported. */
-async function outlineOf(display: XDisplay, window: number): Promise<number[][]> {
+/** The rectangles that make up a window's outline, seen from its inner corner. The outline's next change is reported. */
+export async function outlineOf(display: XDisplay, window: number): Promise<number[][]> {
   const shape = await display.extension('shape')
   shape.SelectInput(window, 1)
   return (await display.askExtension<{ rectangles: number[][] }>(shape, 'GetRectangles', window, shape.Kind.Bounding)).rectangles

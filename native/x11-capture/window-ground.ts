@@ -1,4 +1,4 @@
-import type { Rectangle } from '../../desktop/desktop'
+import type { Point, Rectangle } from '../../desktop/desktop'
 import type { XDisplay } from '../../desktop/x11/x-display'
 import { edgeColour } from './edge-colour'
 import { BYTES_PER_PIXEL, SOLID } from './opaque-part'
@@ -16,8 +16,8 @@ export interface WindowGround {
   corners: { reach: number; pixels: Buffer } | null
 }
 
-/** Reads the colours of a window from the part of a pixmap that shows it. `blurPx`: so far its pixels run into each other in the film. */
-export async function readGround(display: XDisplay, pixmap: number, { x, y, width, height }: Rectangle, blurPx: number): Promise<WindowGround> {
+/** Reads the colours of a window from the part of a pixmap that shows it. `outline`: the window's own, as rectangles in the pixmap, where it is not all of it. `blurPx`: so far its pixels run into each other in the film. */
+export async function readGround(display: XDisplay, pixmap: number, { x, y, width, height }: Rectangle, outline: Rectangle[] | null, blurPx: number): Promise<WindowGround> {
   const { depth } = await display.geometry(pixmap)
   const read = async (left: number, top: number, columns: number, rows: number) =>
     (await display.ask<{ data: Buffer }>('GetImage', Z_PIXMAP, pixmap, x + left, y + top, columns, rows, ALL_PLANES)).data
@@ -26,10 +26,27 @@ export async function readGround(display: XDisplay, pixmap: number, { x, y, widt
   ]))
   const colour = (Number(edgeColour({ data: edge, width: edge.length / BYTES_PER_PIXEL, height: 1, pixels: 'bgr0' })) | OPAQUE) >>> 0
   const reach = Math.min(LARGEST_CORNER, width >> 1, height >> 1)
-  if (depth !== 32 || reach === 0) return { colour, corners: null }
-  const blocks = await Promise.all([[0, 0], [width - reach, 0], [0, height - reach], [width - reach, height - reach]]
-    .map(([left, top]) => read(left, top, reach, reach)))
+  if ((depth !== 32 && !outline) || reach === 0) return { colour, corners: null }
+  const blocks = await Promise.all([[0, 0], [width - reach, 0], [0, height - reach], [width - reach, height - reach]].map(async ([left, top]) => {
+    const block = await read(left, top, reach, reach)
+    return outline ? cutOut(block, reach, { x: x + left, y: y + top }, outline, depth === 32 ? 0 : OPAQUE) : block
+  }))
   return { colour, corners: filledCorners(blocks, reach, blurPx) }
+}
+
+/** Makes see-through what lies beyond a window's outline: the pixmap tells it only of windows that are see-through themselves. */
+function cutOut(block: Buffer, side: number, corner: Point, outline: Rectangle[], opacity: number): Buffer {
+  const cut = Buffer.alloc(block.length)
+  for (const { x, y, width, height } of outline) {
+    const [left, right] = [x, x + width].map((edge) => Math.min(side, Math.max(0, edge - corner.x)))
+    for (let row = Math.max(0, y - corner.y); row < Math.min(side, y + height - corner.y); row++) {
+      for (let column = left; column < right; column++) {
+        const at = (row * side + column) * BYTES_PER_PIXEL
+        cut.writeUInt32LE((block.readUInt32LE(at) | opacity) >>> 0, at)
+      }
+    }
+  }
+  return cut
 }
 
 function filledCorners(blocks: Buffer[], reach: number, blurPx: number): WindowGround['corners'] {

@@ -6,7 +6,7 @@ import x11 from 'x11'
 import type { Point, Rectangle } from '../../desktop/desktop'
 import type { XDisplay } from '../../desktop/x11/x-display'
 import { KeptWindows, pictureExtensions, type PictureExtensions } from './kept-windows'
-import { placeOnScreen, popupsOf, structureEvents } from './shown-windows'
+import { outlineOf, placeOnScreen, popupsOf, structureEvents } from './shown-windows'
 import { sharedRun } from './shared-run'
 import { openUnseenWindow } from './unseen-window'
 import { evenSize, placeWindow, type PictureSize } from './window-fit'
@@ -150,7 +150,9 @@ export class WindowPicture {
     if (!content) return
     const { pixmap, area } = content
     const scale = placeWindow(area, this.size).width / area.width
-    const { colour, corners } = await readGround(this.display, pixmap, area, scale < 1 ? Math.ceil(1 / scale) : 0)
+    const [{ borderWidth }, rectangles] = await Promise.all([this.display.geometry(this.window), outlineOf(this.display, this.window)])
+    const outline = rectangles.length > 1 ? rectangles.map(([x, y, width, height]) => ({ x: x + borderWidth, y: y + borderWidth, width, height })) : null
+    const { colour, corners } = await readGround(this.display, pixmap, area, outline, scale < 1 ? Math.ceil(1 / scale) : 0)
     if (content !== this.content) return
     if (this.corners) render.FreePicture(this.corners.picture)
     this.corners = null
@@ -160,7 +162,7 @@ export class WindowPicture {
       client.CreatePixmap(sheet, this.drawable, 32, 2 * reach, 2 * reach)
       client.CreateGC(context, sheet, {})
       client.PutImage(Z_PIXMAP, sheet, context, 2 * reach, 2 * reach, 0, 0, 0, 32, pixels)
-      render.CreatePicture(picture, sheet, render.findVisualFormat(this.visual))
+      render.CreatePicture(picture, sheet, render.rgba32)
       client.FreeGC(context)
       client.FreePixmap(sheet)
       this.corners = { picture, reach }
