@@ -1,11 +1,12 @@
 import type { AnnotationRegion, AnnotationStyle, AnnotationType, FigureData } from './annotation'
 import { blurIntensityRange, defaultAnnotationPosition, defaultAnnotationSize, defaultAnnotationStyle, defaultBlurIntensity, defaultFigureData } from './annotation'
 import { inPercent, placeOnFrame, placeOnRecording, seenBox, type SeenRecording } from './annotation-place'
+import { newAnnotationId } from './cut-blurs'
 import type { Box } from './dragged-box'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Span } from './region'
-import { nextRegionIdNumber, normalizeTrackIndex, placedSpan } from './region'
+import { normalizeTrackIndex, placedSpan } from './region'
 import { selectionOf } from './selection'
 import { clampFinite, isFiniteNumber, patched, present } from './values'
 
@@ -16,7 +17,7 @@ const newTextBackground = '#000000'
 export function addAnnotation(document: EditorDocument, span: Span, trackIndex = 0): Edit {
   const others = document.annotationRegions
   const annotation: AnnotationRegion = {
-    id: `annotation-${nextRegionIdNumber('annotation', others.map(({ id }) => id))}`,
+    id: newAnnotationId(document),
     ...placedSpan(span),
     type: 'text',
     content: placeholderText,
@@ -98,5 +99,8 @@ export const setAnnotationBox = (document: EditorDocument, id: string, box: Box,
   })
 
 export const deleteAnnotation = (document: EditorDocument, id: string): Edit => ({
-  document: edit(document, { annotationRegions: document.annotationRegions.filter((annotation) => annotation.id !== id) }),
+  document: edit(document, {
+    annotationRegions: document.annotationRegions.filter((annotation) => annotation.id !== id),
+    cutBlurs: document.cutBlurs.filter((area) => area.id !== id),
+  }),
 })

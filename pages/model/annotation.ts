@@ -1,7 +1,7 @@
 import { frozen } from './frozen'
 import type { Region } from './region'
 import { normalizeRegions, normalizeTrackIndex } from './region'
-import type { TimelineMs } from './time'
+import type { SourceMs, TimelineMs } from './time'
 import { clampOrDefault, finiteOr, oneOfOrDefault, recordOrEmpty, textOr } from './values'
 
 export const annotationTypes = frozen(['text', 'image', 'figure', 'blur'])
@@ -114,3 +114,6 @@ export const normalizeAnnotationRegions = (stored: unknown) =>
       trackIndex: normalizeTrackIndex(annotation.trackIndex),
     }
   })
+
+export const normalizeCutBlurs = (stored: unknown) =>
+  normalizeAnnotationRegions(stored).filter(({ type }) => type === 'blur') as unknown as AnnotationRegion<SourceMs>[]

@@ -6,9 +6,10 @@ import { nextClipNumber } from './clip-edits'
 import { isUneditedClipList, layOutClips, remapRegions, trimmedTailMs } from './clip-list'
 import { listClipBoundaries, mapClipSegments, regionsToTimeline, sourceToTimelineMs, standsForMs, timelineEndMs } from './clip-map'
 import type { ClipTransition } from './clip-transition'
+import { carryCutBlurs, hiddenFootage } from './cut-blurs'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
-import { hairMs, outwards, sortByStart } from './region'
+import { outwards, sortByStart } from './region'
 import { carrySounds } from './sound-places'
 import type { SourceMs, TimelineMs } from './time'
 
@@ -46,9 +47,7 @@ interface Replacement {
 
 /** However short it has become, a blurred box goes on hiding its footage, also what had been trimmed off under it. */
 function hideAgain(box: AnnotationRegion, oldClips: readonly ClipRegion[], clips: readonly ClipRegion[]): AnnotationRegion[] {
-  // At a cut the box ends with the clip before.
-  const end = standsForMs((box.endMs - hairMs) as TimelineMs, oldClips)
-  const [{ startMs, endMs }] = regionsToTimeline([{ id: box.id, startMs: standsForMs(box.startMs, oldClips), endMs: end }], clips, outwards)
+  const [{ startMs, endMs }] = regionsToTimeline([{ id: box.id, ...hiddenFootage(box, oldClips) }], clips, outwards)
   return endMs > startMs ? [{ ...box, startMs, endMs }] : []
 }
 
@@ -60,7 +59,7 @@ function replaceClips(document: EditorDocument, { clips, oldClips, narrationStar
     // Earlier versions have left sounds behind the end of a video that was made faster: their pictures may be back there.
     return startMs < oldEndMs ? sourceToTimelineMs(standsForMs(startMs, oldClips), clips) : startMs
   }
-  return {
+  return carryCutBlurs(document, {
     clipRegions: clips,
     zoomRegions: remapRegions(document.zoomRegions, oldClips, clips),
     avatarRegions: remapRegions(document.avatarRegions, oldClips, clips),
@@ -68,7 +67,7 @@ function replaceClips(document: EditorDocument, { clips, oldClips, narrationStar
       annotation.type === 'blur' ? hideAgain(annotation, oldClips, clips) : remapRegions([annotation], oldClips, clips),
     ),
     audioRegions: carrySounds(document.audioRegions, oldClips, clips, startOf),
-  }
+  })
 }
 
 /** Rounding moves the places where clips meet by less than this. */

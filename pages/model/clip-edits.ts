@@ -2,6 +2,7 @@ import type { ClipRegion, ClipSegment } from './clip'
 import { clipSpeed } from './clip'
 import { changeClipSpeed, deleteClipsRipple, findRetimePair, pinSourceStarts, roundClipSpeed, trimmedTailMs } from './clip-list'
 import { mapClipSegments } from './clip-map'
+import { carryCutBlurs } from './cut-blurs'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Span } from './region'
@@ -129,14 +130,14 @@ export function trimToEnd(document: EditorDocument, timeMs: TimelineMs): Edit {
   const clipRegions = cutRegionsAt(document.clipRegions, endMs)
   if (endMs <= 0 || wouldBringAllBack(document.clipRegions, clipRegions)) return { document }
   return {
-    document: edit(document, {
+    document: edit(document, carryCutBlurs(document, {
       clipRegions,
       zoomRegions: cutRegionsAt(document.zoomRegions, endMs),
       avatarRegions: cutRegionsAt(document.avatarRegions, endMs),
       annotationRegions: cutRegionsAt(document.annotationRegions, endMs),
       audioRegions: cutRegionsAt(document.audioRegions, endMs),
       speedRegions: cutRegionsAt(document.speedRegions, endMs),
-    }),
+    })),
   }
 }
 
@@ -156,14 +157,14 @@ export function restoreTrimmedTail(document: EditorDocument, durationMs: number)
     showSourceAudio: false,
   }
   return {
-    document: edit(document, {
+    document: edit(document, carryCutBlurs(document, {
       clipRegions: [...document.clipRegions, restored],
-      // What a blurred box hid where the footage was cut off may go on behind that.
+      // What a blurred box hid where the footage was cut off may go on behind that: earlier versions didn't keep how far.
       annotationRegions: document.annotationRegions.map((annotation) =>
         annotation.type === 'blur' && annotation.endMs === restored.startMs ? { ...annotation, endMs: restored.endMs } : annotation,
       ),
       sourceAudioTrackSettingsByClip: withSoundOf(document, last.clip.id, restored.id),
-    }),
+    })),
   }
 }
 
@@ -187,7 +188,7 @@ export function deleteClip(document: EditorDocument, clipId: string): Edit {
   const rippled = deleteClipsRipple({ ...document, clips: pair ? [pair.left, pair.right] : [clip] })
   if (wouldBringAllBack(document.clipRegions, rippled.clipRegions)) return { document }
   const { id, startMs, endMs, speed, retimeGroupId = null } = clip
-  return { document: edit(document, rippled), logged: { action: 'clip-delete', details: { id, startMs, endMs, speed, retimeGroupId } } }
+  return { document: edit(document, carryCutBlurs(document, rippled)), logged: { action: 'clip-delete', details: { id, startMs, endMs, speed, retimeGroupId } } }
 }
 
 /**

@@ -5,6 +5,7 @@ import { clipSpeed } from './clip'
 import type { FootageLists } from './clip-list'
 import { changeClipSpeed, findRetimePair, followFootage, moveEdges, moveRetimeBoundary, pinSourceStarts, speedForSpanLengths } from './clip-list'
 import { listClipBoundaries, mapClipSegments } from './clip-map'
+import { carryCutBlurs } from './cut-blurs'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Span } from './region'
@@ -181,7 +182,10 @@ export function changeClipSpan(document: EditorDocument, clipId: string, span: S
     const speedPoint = dragSpeedPoint(document, clip, { startMs, endMs })
     if (speedPoint) return speedPoint
     if (startBy === 0) return retimeToLength(document, clip, endMs - startMs)
-    if (endBy === 0) return retimeClipBefore(document, clip, startMs) ?? resizeStart(document, place, startMs)
+    if (endBy === 0) {
+      const resized = retimeClipBefore(document, clip, startMs) ?? resizeStart(document, place, startMs)
+      return resized && carryCutBlurs(document, resized)
+    }
     return startBy === endBy ? moveClip(document, place, startBy) : null
   }
   const lists = change()

@@ -4,7 +4,7 @@ import type { EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 
 const contentKeys = [
-  'zoomRegions', 'clipRegions', 'clipTransitions', 'speedRegions', 'annotationRegions', 'audioRegions', 'autoCaptions', 'avatarRegions', 'avatar',
+  'zoomRegions', 'clipRegions', 'clipTransitions', 'speedRegions', 'annotationRegions', 'cutBlurs', 'audioRegions', 'autoCaptions', 'avatarRegions', 'avatar',
   'sourceAudioTrackSettingsByClip', 'defaultSourceAudioTrackSettings',
 ] as const
 const historyKeys = [...contentKeys, 'selection'] as const

@@ -49,6 +49,7 @@ export function edit(document: EditorDocument, change: Partial<EditorDocument>):
     annotationRegions,
     avatarRegions,
     audioRegions,
+    cutBlurs: sameOrNew(document.cutBlurs, changed.cutBlurs),
     speedRegions: sameOrNew(document.speedRegions, changed.speedRegions),
     clipTransitions: sameOrNew(document.clipTransitions, dropOrphanTransitions(changed.clipTransitions, clipRegions)),
   }

@@ -13,6 +13,7 @@ import { frozen } from './frozen'
 import type { ZoomEasing, ZoomMotionBlurTuning } from './motion'
 import { motionPresets } from './motion'
 import type { SpeedRegion, TrimRegion } from './region'
+import type { SourceMs } from './time'
 import type { ZoomRegion } from './zoom'
 
 type NumberName = keyof typeof numberSettings
@@ -69,6 +70,8 @@ export interface EditorState extends LookSettings, ZoomMotionSettings, CursorSet
   readonly clipTransitions: readonly ClipTransition[]
   readonly speedRegions: readonly SpeedRegion[]
   readonly annotationRegions: readonly AnnotationRegion[]
+  /** Blurred areas of footage that has been cut out, in the recording's time: they are back as soon as it is. */
+  readonly cutBlurs: readonly AnnotationRegion<SourceMs>[]
   readonly audioRegions: readonly AudioRegion[]
   readonly autoCaptions: readonly CaptionCue[]
 

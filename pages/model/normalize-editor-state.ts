@@ -1,4 +1,4 @@
-import { normalizeAnnotationRegions } from './annotation'
+import { normalizeAnnotationRegions, normalizeCutBlurs } from './annotation'
 import type { SourceAudioTrackMap } from './audio'
 import { normalizeAudioRegions, normalizeBackgroundMusic } from './audio'
 import { normalizeWebcamSettings } from './bubble'
@@ -90,6 +90,7 @@ export function normalizeEditorState(input: unknown): EditorState {
     clipTransitions: normalizeClipTransitions(stored.clipTransitions, clipRegions),
     speedRegions: normalizeSpeedRegions(stored.speedRegions),
     annotationRegions: normalizeAnnotationRegions(stored.annotationRegions),
+    cutBlurs: normalizeCutBlurs(stored.cutBlurs),
     audioRegions: normalizeAudioRegions(stored.audioRegions),
     autoCaptions: normalizeCaptionCues(stored.autoCaptions),
 

@@ -32,7 +32,7 @@ const keptFor = {
   mp4FrameRate: next, gifFrameRate: next, gifLoop: next, gifSizePreset: next,
 
   cropRegion: project, zoomSmoothness: project, zoomClassicMode: project, zoomRegions: project, trimRegions: project,
-  clipRegions: project, clipTransitions: project, speedRegions: project, annotationRegions: project, audioRegions: project,
+  clipRegions: project, clipTransitions: project, speedRegions: project, annotationRegions: project, cutBlurs: project, audioRegions: project,
   autoCaptions: project, autoCaptionSettings: project, sourceAudioTrackSettingsByClip: project,
   defaultSourceAudioTrackSettings: project, backgroundMusic: project, introOutro: project,
 } as const satisfies Record<keyof EditorState, typeof next | typeof project>

@@ -85,7 +85,7 @@ async function openFresh(session: EditorSession, path: string, options: { footag
     state: {
       ...document,
       wallpaper: await presentWallpaper(document.wallpaper),
-      zoomRegions: [], trimRegions: [], clipRegions: [], clipTransitions: [], speedRegions: [], annotationRegions: [], audioRegions: [],
+      zoomRegions: [], trimRegions: [], clipRegions: [], clipTransitions: [], speedRegions: [], annotationRegions: [], cutBlurs: [], audioRegions: [],
       autoCaptions: [],
       autoCaptionSettings: { ...(document.autoCaptionSettings ?? defaultAutoCaptionSettings), enabled: false },
       backgroundMusic: null,
