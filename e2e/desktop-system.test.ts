@@ -47,10 +47,15 @@ async function dialogOpens(title: string): Promise<void> {
 
 /** Files that come into the list after Ctrl+A are not chosen by it. Where it is full, choosing none and all shows. */
 async function listIsFull(): Promise<void> {
+  const look = () => screen.tell('ffmpeg', '-loglevel', 'error', '-f', 'x11grab', '-draw_mouse', '0', '-i', screen.display, '-frames:v', '1', '-f', 'md5', '-')
   const after = async (key: string) => {
     await screen.press(key)
-    await pause(100)
-    return screen.tell('ffmpeg', '-loglevel', 'error', '-f', 'x11grab', '-draw_mouse', '0', '-i', screen.display, '-frames:v', '1', '-f', 'md5', '-')
+    // Buttons fade from one state to the next, and are a little further in each picture.
+    for (let before = '', now = ''; ; before = now) {
+      await pause(100)
+      now = await look()
+      if (now === before) return now
+    }
   }
   await waitFor('the files in the list', async () => {
     const [none, all] = [await after('ctrl+shift+a'), await after('ctrl+a')]
