@@ -2,9 +2,11 @@
 
 import { recordOrEmpty } from '../../model/values'
 import { readRecordingNote, writeRecordingNote } from '../../shell/recording-notes'
-import type { SessionState } from './editor-session'
 
-export type MutedTracks = Pick<SessionState, 'areZoomsMuted' | 'isNarrationMuted'>
+export interface MutedTracks {
+  areZoomsMuted: boolean
+  isNarrationMuted: boolean
+}
 
 export function readMutedTracks(recordingPath: string): MutedTracks {
   const { zooms, narration } = recordOrEmpty(readRecordingNote(recordingPath, 'mutedTracks'))

@@ -1,16 +1,11 @@
-import type { AspectRatio, CropRegion } from '../../model/framing'
-import { aspectRatioToNumber, defaultCropRegion, normalizeCropRegion } from '../../model/framing'
+import type { CropRegion } from '../../model/framing'
+import { defaultCropRegion, normalizeCropRegion } from '../../model/framing'
 import { clampRange } from '../../model/values'
-import type { Size } from './layout'
 
 export const cropOrWhole = (crop?: CropRegion | null): CropRegion => crop ?? defaultCropRegion
 
 /** Nothing of the picture is cut away, however its fractions were rounded. */
 export const isWholeCrop = ({ x, y, width, height }: CropRegion): boolean => [x, y, 1 - width, 1 - height].every((cut) => Math.abs(cut) <= 1e-4)
-
-/** The recording's width by its height, as far as it is shown. */
-export const croppedRatio = ({ width, height }: Size, { cropRegion }: { cropRegion: CropRegion }): number | undefined =>
-  height > 0 ? (width * cropRegion.width) / (height * cropRegion.height) : undefined
 
 export interface SourceRect {
   sx: number
@@ -37,7 +32,3 @@ export function cropRegionToSourceRect(
     sh: clampRange(height * fullHeight, 1, fullHeight - sy),
   }
 }
-
-/** The finished picture's width by its height, to which its canvases are rounded. */
-export const filmShape = (video: Size, project: { aspectRatio: AspectRatio; cropRegion: CropRegion }): number =>
-  aspectRatioToNumber(project.aspectRatio, croppedRatio(video, project))
